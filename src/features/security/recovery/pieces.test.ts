@@ -47,6 +47,16 @@ function ticksOf({ app }: Phone): boolean[] {
   return app.recovery.pieces.shareHolders.map(({ held }) => held);
 }
 
+/** Leaves the lists as earlier versions wrote them: they didn't keep the pieces that were sent, nor of which set one is. */
+async function keptEarlier(phones: readonly Phone[]): Promise<void> {
+  for (const phone of phones) {
+    const { heldShares, shareHolders } = phone.app.secureStore;
+    await heldShares.save((await heldShares.read()).map(({ set: _, ...piece }) => piece));
+    await shareHolders.save((await shareHolders.read()).map(({ piece: _, ...holder }) => holder));
+    await phone.restart();
+  }
+}
+
 /** The words that the pieces of each two of them give. */
 function wordsOf(holders: readonly Phone[]): (string | undefined)[] {
   const held = holders.flatMap(heldBy);
@@ -235,14 +245,22 @@ test("a device of the owner that never had the words can't choose who gets a pie
   );
   await a.clock.skip(minutes(1));
   const set = linked.app.book.last("pieces", "")?.value as Readonly<{ at: number; holders: ShareHolder[] }>;
-  const told = set.holders.map((one) => ({ ...one, acc: idOf(thief), held: false, devs: [] }));
+  // Where a piece is lacking, an earlier version may have written the list.
+  const told = [...set.holders, ...set.holders].map((one, index) => ({
+    ...one,
+    i: index + 1,
+    acc: idOf(thief),
+    held: false,
+    devs: [],
+    piece: index < 2 ? one.piece : undefined,
+  }));
   const tell = (at: number, value: object) =>
     linked.app.selfSync.selfSyncSent(idOf(a), { ctl: { op: "book", list: [["pieces", "", at, value]] } });
   await linked.clock.skip(minutes(1));
   await tell(a.clock.now(), { ...set, holders: told });
   await a.clock.jump(hours(4 * 24));
   await a.clock.skip(minutes(2));
-  expect(a.app.recovery.pieces.shareHolders.map(({ acc }) => acc)).toEqual([idOf(thief), idOf(thief)]);
+  expect(a.app.recovery.pieces.shareHolders.map(({ acc }) => acc)).toEqual(Array(4).fill(idOf(thief)));
   expect(heldBy(thief)).toEqual([]);
   // As if two of the user's devices had each handed out a set.
   await tell(1, { ...set, at: 1, holders: [] });
@@ -250,27 +268,34 @@ test("a device of the owner that never had the words can't choose who gets a pie
   expect(heldBy(thief)).toEqual([]);
 });
 
-test("trusted contacts who have moved to new computers can bring back a friend whose own one broke before", async () => {
-  const { a, holders, handOut } = await ownerAndHolders();
-  const words = a.app.onboarding.recoveryPhrase.join(" ");
-  await handOut();
-  await a.clock.skip(minutes(1));
-  await a.stop();
-  const moved: Phone[] = [];
-  for (const old of holders.slice(0, 2)) {
-    const device = await linkedTo(old, { forMove: true });
-    await device.app.devices.takeWords(old.app.onboarding.recoveryPhrase.join(" "));
-    await old.app.until(() => old.app.linking.move.missing.length === 0);
-    await old.app.accounts.deleteIdentity();
-    moved.push(device);
-  }
-  expect(mnemonicFromShares(moved.flatMap(heldBy))).toBe(words);
-  // If it didn't break, it hears who has them now.
-  await a.start();
-  await a.clock.skip(minutes(1));
-  await a.app.recovery.pieces.lookAfterHolders();
-  expect(a.app.recovery.pieces.stillHolding).toHaveLength(3);
-});
+test.each([
+  ["from today", async () => {}],
+  ["from an earlier version", keptEarlier],
+])(
+  "trusted contacts who have moved to new computers can bring back a friend whose own one broke before, with pieces %s",
+  async (_, keep) => {
+    const { a, holders, handOut } = await ownerAndHolders();
+    const words = a.app.onboarding.recoveryPhrase.join(" ");
+    await handOut();
+    await a.clock.skip(minutes(1));
+    await keep([a, ...holders]);
+    await a.stop();
+    const moved: Phone[] = [];
+    for (const old of holders.slice(0, 2)) {
+      const device = await linkedTo(old, { forMove: true });
+      await device.app.devices.takeWords(old.app.onboarding.recoveryPhrase.join(" "));
+      await old.app.until(() => old.app.linking.move.missing.length === 0);
+      await old.app.accounts.deleteIdentity();
+      moved.push(device);
+    }
+    expect(mnemonicFromShares(moved.flatMap(heldBy))).toBe(words);
+    // If it didn't break, it hears who has them now.
+    await a.start();
+    await a.clock.skip(minutes(1));
+    await a.app.recovery.pieces.lookAfterHolders();
+    expect(a.app.recovery.pieces.stillHolding).toHaveLength(3);
+  },
+);
 
 test("trusted contacts who come back by their words get their pieces again, from any device of the owner, and no chat tells of it", async () => {
   const { a, holders, handOut } = await ownerAndHolders();
@@ -430,24 +455,31 @@ test("neither one sender nor a crowd of strangers can fill the key store with pi
   expect(await flood()).toEqual(["x", "y", "z"]);
 });
 
-test("of two sets that two devices hand out at once, one holds, and any two people can bring the owner back", async () => {
-  const { a, holders, handOut } = await ownerAndHolders();
-  const other = await a.another();
-  for (const holder of holders) await other.app.contacts.addContact("", "", idOf(holder));
-  await a.clock.skip(minutes(1));
-  other.wire.cut();
-  await other.app.recovery.pieces.setupTrustedContacts(
-    holders.slice(0, 2).map((holder) => chatOf(other, holder)),
-    2,
-  );
-  await a.clock.skip(minutes(1));
-  await handOut();
-  await a.clock.skip(minutes(1));
-  other.wire.mend();
-  await a.clock.skip(minutes(5));
-  expect([ticksOf(a), ticksOf(other)]).toEqual(Array(2).fill([true, true, true]));
-  expect(new Set(wordsOf(holders))).toEqual(new Set([await a.app.secureStore.mnemonic.read()]));
-});
+test.each([
+  ["from today", async () => {}],
+  ["from an earlier version", keptEarlier],
+])(
+  "of two sets that two devices hand out at once, %s, one holds, and any two people can bring the owner back",
+  async (_, keep) => {
+    const { a, holders, handOut } = await ownerAndHolders();
+    const other = await a.another();
+    for (const holder of holders) await other.app.contacts.addContact("", "", idOf(holder));
+    await a.clock.skip(minutes(1));
+    other.wire.cut();
+    await other.app.recovery.pieces.setupTrustedContacts(
+      holders.slice(0, 2).map((holder) => chatOf(other, holder)),
+      2,
+    );
+    await a.clock.skip(minutes(1));
+    await handOut();
+    await a.clock.skip(minutes(1));
+    await keep([a]);
+    other.wire.mend();
+    await a.clock.skip(minutes(5));
+    expect([ticksOf(a), ticksOf(other)]).toEqual(Array(2).fill([true, true, true]));
+    expect(new Set(wordsOf(holders))).toEqual(new Set([await a.app.secureStore.mnemonic.read()]));
+  },
+);
 
 test("pieces of words that the account has left don't take the place of those that count", {
   timeout: 240_000,

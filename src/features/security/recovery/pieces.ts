@@ -44,6 +44,8 @@ const holderFields = v.object({
   isGone: v.optional(v.boolean()),
   /** While a set is under way, the disk says who is to get a piece and who to lose theirs. */
   due: v.optional(v.picklist(["out", "back"])),
+  /** Another device of the user has named them. */
+  told: v.optional(v.boolean()),
 });
 
 /** What the user's devices share of a set: any of them can take it back, or hand out another. */
@@ -56,7 +58,7 @@ export const handedOut = v.object({
   past: v.array(v.number()),
   /** The words that it is of, also once nobody has a piece any more. */
   fp: v.optional(v.string()),
-  holders: v.array(v.omit(holderFields, ["due"])),
+  holders: v.array(v.omit(holderFields, ["due", "told"])),
 });
 type HandedOut = v.InferOutput<typeof handedOut>;
 const mostPast = 20;
@@ -74,8 +76,10 @@ interface Replacement {
 interface Acknowledgement {
   readonly from: string;
   readonly i: number;
+  /** When the piece was handed out; 0 where an earlier version doesn't say it. Then it is of the set that held when this came. */
   readonly set: number;
   readonly device: string | undefined;
+  readonly cameAt: number;
 }
 const mostAcknowledgements = 100;
 
@@ -243,7 +247,7 @@ export class Pieces extends Family {
       const known = (one: ShareHolder) =>
         this.#holders.find(({ acc, at, i }) => acc === one.acc && at === one.at && i === one.i);
       const holders = (set?.holders ?? []).filter(({ fp }) => !this.isLeft(fp));
-      await this.#keepHolders(holders.map((one) => known(one) ?? one));
+      await this.#keepHolders(holders.map((one) => known(one) ?? { ...one, told: true }));
       for (const one of this.#acknowledgements) await this.#tick(one);
     });
   }
@@ -277,8 +281,10 @@ export class Pieces extends Family {
     const words = await secureStore.mnemonic.read();
     if (!words) return;
     await this.#turns.run(async () => {
-      // Another device may have named them, and only one with the words can have chosen them.
-      const chosen = this.#holders.filter(({ acc, piece }) => piece && openShare(piece, acc, words));
+      // Another device may have named them, and only one with the words can have chosen them. Earlier versions kept no pieces to tell by.
+      const chosen = this.#holders.filter(({ acc, piece, told }) =>
+        piece ? openShare(piece, acc, words) : !told,
+      );
       const people = chosen.map(({ acc, name }) => ({ acc, name }));
       await this.#replaceSet(people, words, {
         before: [...this.#holders, ...late.holders],
@@ -435,15 +441,17 @@ export class Pieces extends Family {
     );
   }
 
-  shareAcked(acknowledgement: Acknowledgement): Promise<void> {
+  shareAcked(told: Omit<Acknowledgement, "cameAt">): Promise<void> {
+    const acknowledgement = { ...told, cameAt: this.app.clock.now() };
     return this.#turns.run(() => {
       this.#acknowledgements = [...this.#acknowledgements, acknowledgement].slice(-mostAcknowledgements);
       return this.#tick(acknowledgement);
     });
   }
 
-  async #tick({ device, from, i, set }: Acknowledgement): Promise<void> {
-    const acked = this.#holders.find((one) => one.acc === from && one.i === i && one.at === set && !one.due);
+  async #tick({ cameAt, device, from, i, set }: Acknowledgement): Promise<void> {
+    const isOfSet = ({ at }: ShareHolder) => (set > 0 ? at === set : at <= cameAt);
+    const acked = this.#holders.find((one) => one.acc === from && one.i === i && isOfSet(one) && !one.due);
     const having = device === undefined ? this.#listedDevices(from) : [device];
     const devs = [...new Set([...(acked?.devs ?? []), ...having])];
     if (!acked || (acked.held && devs.length === acked.devs?.length)) return;
