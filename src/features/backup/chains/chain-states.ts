@@ -53,7 +53,9 @@ export class ChainStates extends Family {
     if (!destination.readStart) return true;
     const { accountPin, backups, log, newWords, secureStore } = this.app;
     const id = chain.id ?? newestOf(chain).name;
-    if ((await secureStore.backupChainsSeen.read()).has(id)) return true;
+    const whose = (await secureStore.backupChainsSeen.read()).get(id);
+    // Earlier versions have also noted those of others, and those that they couldn't read.
+    if (whose !== undefined && whose !== "other" && whose !== "damaged") return true;
     try {
       // A Mac may keep some only in iCloud, which then have no size.
       const there = chain.members.findLast(({ size }) => size > 0) ?? newestOf(chain);
