@@ -6,6 +6,7 @@ import type { Json } from "#platform/platform.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { Formers } from "#records/former-keys.ts";
 import { readKeysOfWords } from "#storage/backup-key.ts";
+import { resolveMedia } from "#storage/moved-paths.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { diskIsFull } from "#ui/attempt.ts";
 import { keptBack, recordedCalls, sections } from "./sections.ts";
@@ -186,7 +187,7 @@ export class BackupArchives extends Family {
     const { avatars, contacts, conversations, rows, storage } = this.app;
     const files: ListedFile[] = [];
     const add = (path: string | undefined, more: Omit<ListedFile, "path" | "cat">) => {
-      if (path) files.push({ cat: "profile", path, ...more });
+      if (path) files.push({ cat: "profile", path: resolveMedia(path, storage), ...more });
     };
     const mine = avatars.myAvatarPath;
     add(mine, { role: "self", k: (mine && storage.avatarKeyFor(mine)) ?? null });
