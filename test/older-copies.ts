@@ -1,4 +1,5 @@
-import { cp, rm } from "node:fs/promises";
+import { cp, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { copyRelay } from "#relay/copies/copy.ts";
 import { putBackRelay } from "#relay/copies/put-back.ts";
 import { minutes } from "./clock.ts";
@@ -16,6 +17,9 @@ export async function copyOfRelay({ clock, relay: first }: Phone): Promise<() =>
   return async () => {
     await relay.stop();
     await putBackRelay(folder, copies);
+    // By the phones' clock, which may be months ahead.
+    const note = { copy: "2026-12-24_033000", at: clock.now() };
+    await writeFile(join(folder, "put-back.json"), JSON.stringify(note));
     relay = await startRelay({ port, folder, clock });
     await clock.skip(minutes(1));
   };

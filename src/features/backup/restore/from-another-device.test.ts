@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
+import { importFile } from "#test/backups.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
@@ -89,6 +90,25 @@ test.each(["move", "sync"] as const)(
     expect([isMissing(), chatOf(fresh, friend).messages.length]).toEqual([false, 1]);
   },
 );
+
+test("whoever is back with their words and a backup is told that their other computer has what came since", async () => {
+  const { a: broken, b: friend } = await friends();
+  const other = await broken.another();
+  await broken.clock.skip(minutes(1));
+  const path = await broken.app.backups.archives.exportBackupToFile();
+  const words = broken.app.onboarding.recoveryPhrase.join(" ");
+  await broken.stop();
+  await say(friend, other, "since");
+  await other.clock.skip(minutes(30));
+  const fresh = await broken.beside();
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await importFile(fresh, path);
+  await fresh.clock.skip(minutes(1));
+  expect([fresh.app.losses.has("missed_chats"), chatOf(fresh, friend).messages.length]).toEqual([true, 0]);
+  await ways.sync(other, fresh);
+  expect([fresh.app.losses.has("missed_chats"), chatOf(fresh, friend).messages.length]).toEqual([false, 1]);
+});
 
 test("what a friend takes back during a move stays away from a computer that has had it already, although they are off", async () => {
   const { a: old, b: friend, atA, atB } = await friends();

@@ -200,8 +200,8 @@ export class Book extends Family {
   }
 
   /** From another device of the user. */
-  async take({ list, to, ask }: BookLetter, relayAt: number | undefined): Promise<void> {
-    const { connection, controls, devices, log } = this.app;
+  async take({ list, to, ask, more }: BookLetter, relayAt: number | undefined): Promise<void> {
+    const { connection, controls, devices, log, losses } = this.app;
     const timed = list.map(([kind, subject, at, value]): ToldDecision => {
       return [kind, subject, at && madeAt(at, relayAt, connection.toldByRelay).at, value];
     });
@@ -211,6 +211,7 @@ export class Book extends Family {
       isNews: !isForNew,
     });
     if (list.length > 0) log("device", "book_in", { n: list.length, taken });
+    if (more) await losses.note("missed_chats");
     if (ask === undefined || ask === devices.deviceId) return;
     await this.#giveAll(ask);
     await controls.changes.tellOwnAgain(ask);
@@ -351,11 +352,17 @@ export class Book extends Family {
    * which may have been changed back since on the others.
    */
   async #giveAll(device: string, { isNew = false } = {}): Promise<void> {
+    const { contacts, conversations, devices } = this.app;
     const older: ToldDecision[] = [];
     for (const [kind, { here }] of isNew ? rowsOfBook() : [])
       for (const [subject, value] of await here(this.app))
         if (this.last(kind, subject) === undefined) older.push([kind, subject, 0, value]);
     await this.#sendAll([...this.all, ...older], { onlyDev: device, to: isNew ? device : undefined });
+    // It came with the words, and has a backup at most. One that was linked knows that it lacks what was before.
+    if (!isNew || !devices.isHolder(device)) return;
+    const isWrittenIn = ({ contact, messages }: Conversation) =>
+      !contacts.isOfficial(contact.accountId) && messages.some(({ system }) => !system);
+    if (conversations.all.some(isWrittenIn)) await this.#send({ list: [], more: true }, { onlyDev: device });
   }
 
   async #sendAll(all: readonly ToldDecision[], how: Way = {}): Promise<void> {
@@ -371,10 +378,10 @@ export class Book extends Family {
     }
   }
 
-  async #send({ list, ask }: Pick<BookLetter, "list" | "ask">, { onlyDev, to }: Way = {}): Promise<void> {
+  async #send({ list, ask, more }: Omit<BookLetter, "to">, { onlyDev, to }: Way = {}): Promise<void> {
     const { relayAccountId, selfSync } = this.app;
     if (relayAccountId)
-      await selfSync.selfSyncSent(relayAccountId, { ctl: { op: "book", list, to, ask }, onlyDev });
+      await selfSync.selfSyncSent(relayAccountId, { ctl: { op: "book", list, to, ask, more }, onlyDev });
   }
 }
 

@@ -18,5 +18,7 @@ export const bookLetter = v.object({
   to: maybe(deviceName),
   /** This device asks for all that is in the book, since it has just learnt to read some of it. */
   ask: maybe(deviceName),
+  /** The sender has chats from before its reader came to the account. */
+  more: maybe(v.literal(true)),
 });
 export type BookLetter = v.InferOutput<typeof bookLetter>;
