@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { inWindow } from "#test/at-home.ts";
-import { setInFront } from "#test/window.ts";
+import { gone, setInFront } from "#test/window.ts";
 import { communityOf, granted } from "#test/zidure/communities.ts";
 import { openWallet } from "#test/zidure/velm.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
@@ -38,7 +38,11 @@ test("somebody comes in by what a friend has shared, and back into a paid commun
   await page.getByTestId("v4-c-joined").click();
   await page.getByTestId("v4-c-leave").click();
   await page.getByText("To come back, you would have to pay the full price.").waitFor();
-  await page.getByRole("button", { name: "Cancel", exact: true }).click();
+  await page.keyboard.press("Enter");
+  await gone(page.getByRole("dialog"));
+  expect(
+    await inWindow(page, ({ zidure }, id) => zidure.communities.memberships.mine.get(id)?.state, id),
+  ).toBe("active");
 
   // What the user knows of it is from before.
   granted(await inWindow(page, ({ zidure }, id) => zidure.communities.joining.leave(id), id));

@@ -117,6 +117,7 @@ async function leaveCommunity(here: Place, { id, info }: Membership): Promise<vo
   const name = CommunityInfo.display(info);
   const choice = await velmuraDialog<"keep" | "delete" | "cancel">(here, {
     icon: "logout",
+    danger: true,
     title: ["Leave {0}?", name],
     body: (
       <>
@@ -129,7 +130,7 @@ async function leaveCommunity(here: Place, { id, info }: Membership): Promise<vo
     actions: [
       { label: "Cancel", answer: "cancel" },
       { label: "Delete my posts", answer: "delete" },
-      { label: "Keep them", answer: "keep", kind: "primary" },
+      { label: "Keep them", answer: "keep", kind: "danger" },
     ],
   });
   if (!choice || choice === "cancel") return;
