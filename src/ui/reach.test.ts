@@ -19,7 +19,7 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   await begin("Add :Handle");
   await page.getByTestId("add-contact-id").and(page.locator(":focus")).waitFor();
   await keyboard.type("nobody");
-  await keyboard.press("Enter");
+  for (let count = 1; count <= 2; count++) await keyboard.press("Enter");
   await page.getByText("Paste their invite link").last().waitFor();
   await keyboard.press("Escape");
 

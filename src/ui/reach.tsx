@@ -68,7 +68,7 @@ export function useArrival(): () => void {
 
 /**
  * One of several stacked views. The focus moves into the top one, can't leave it, and returns to where it was once
- * nothing covers this one any more. Enter in a field does what the large button does.
+ * nothing covers this one any more. Enter leads from field to field, and on to the large button.
  */
 export function Reach({ covered, showsThrough = false, isPage = false, ...rest }: ReachProps) {
   const inSight = useInSight() && (!covered || showsThrough);
@@ -112,15 +112,11 @@ export function Reach({ covered, showsThrough = false, isPage = false, ...rest }
  * that the keys turn it. Gives that.
  */
 function focusFirst(ground: HTMLElement, isPage: boolean): HTMLElement | undefined {
-  const shown = (selector: string) =>
-    [...ground.querySelectorAll<HTMLElement>(selector)].filter(
-      (one) => one.checkVisibility({ visibilityProperty: true }) && !one.closest("[inert]"),
-    );
-  const scrollers = shown("[data-scrolls]");
+  const scrollers = shownIn(ground, "[data-scrolls]");
   const moves = ({ clientHeight, scrollHeight }: Element) => scrollHeight > clientHeight;
   // A dialog that needs no scrolling is read out by its name when it has the focus itself.
-  const scroller = scrollers.find(moves) ?? shown("[role=dialog]")[0] ?? scrollers[0] ?? ground;
-  const [field] = hasTouchKeyboard() ? [] : shown(isPage ? ":read-write" : ownField);
+  const scroller = scrollers.find(moves) ?? shownIn(ground, "[role=dialog]")[0] ?? scrollers[0] ?? ground;
+  const [field] = hasTouchKeyboard() ? [] : shownIn(ground, isPage ? ":read-write" : ownField);
   // One that stands below what is read, such as that for a reply, waits until it is wanted.
   if (field && field.getBoundingClientRect().bottom <= scroller.getBoundingClientRect().bottom) {
     field.focus({ preventScroll: true });
@@ -130,10 +126,19 @@ function focusFirst(ground: HTMLElement, isPage: boolean): HTMLElement | undefin
   return scroller;
 }
 
+function shownIn(ground: HTMLElement, selector: string): HTMLElement[] {
+  return [...ground.querySelectorAll<HTMLElement>(selector)].filter(
+    (one) => one.checkVisibility({ visibilityProperty: true }) && !one.closest("[inert]"),
+  );
+}
+
 /** Not that of a search. */
 const ownField = ":read-write:not([type=search])";
 
-/** Enter in a field of one line does what the large button does. A search has its own use for the key. */
+/**
+ * Enter in a field of one line leads to the next one, behind what stands there. From the last field before the large button, it
+ * presses that. A search has its own use for the key.
+ */
 function enter(event: KeyboardEvent<HTMLElement>): void {
   const { currentTarget, key, target } = event;
   const isMeant = key === "Enter" && !isComposing(event) && !event.defaultPrevented;
@@ -142,7 +147,14 @@ function enter(event: KeyboardEvent<HTMLElement>): void {
   if (!isOwn || !target.matches(ownField)) return;
   // The browser would also press whatever has the cursor by then.
   event.preventDefault();
-  pressLargeButton(target);
+  const stops = shownIn(currentTarget, ":read-write, [data-large]");
+  const next = stops[stops.indexOf(target) + 1];
+  // An open chat stands in the view around it, with a field of its own.
+  const isHere = next?.closest("[data-reach]") === currentTarget;
+  if (next?.matches(":read-write") && isHere) {
+    next.focus();
+    (next as HTMLInputElement).setSelectionRange(-1, -1);
+  } else pressLargeButton(target);
 }
 
 /** Presses the next large button after this field, or else the one above it. */

@@ -17,13 +17,16 @@ test("money is asked for and marked as paid, and a contact card leads to its per
   await page.getByTestId(`chat-${bea.chatId}`).click();
 
   await button("Payment").click();
-  await field("Your UPI ID (name@bank)").fill("me@bank");
+  await field("Your UPI ID (name@bank)").fill("me@ban");
   await field("Amount").fill("0.004");
-  await page.keyboard.press("Enter");
+  for (const text of ["rent", "k", ""]) {
+    await page.keyboard.press("Enter");
+    await page.keyboard.type(text);
+  }
   await page.getByText("Enter a valid amount and UPI ID").waitFor();
   await field("Amount").fill("150");
-  await page.keyboard.press("Enter");
-  await expect.poll(atBea, patient).toContain('{"vpa":"me@bank","am":"150.00","note":"","paid":false}');
+  for (let count = 1; count <= 3; count++) await page.keyboard.press("Enter");
+  await expect.poll(atBea, patient).toContain('{"vpa":"me@bank","am":"150.00","note":"rent","paid":false}');
   await gone(field("Amount"));
 
   await bea.app.cards.payments.sendPayRequest(bea.chat, "rent & food", "bea@bank", 150);

@@ -63,7 +63,6 @@ export function PingEditor({ here, subject, close }: PingEditorProps & PageProps
         hint="e.g. Electricity bill"
         value={name}
         onChange={setName}
-        onEnter={save.run}
         autofocus
         testId="ping-name"
       />

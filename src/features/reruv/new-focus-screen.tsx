@@ -47,7 +47,6 @@ export function NewFocusScreen({ close }: PageProps<Conversation>) {
           hint="e.g. Finance, Health"
           value={name}
           onChange={type}
-          onEnter={create.run}
           problem={problem}
           capitalization="words"
           autofocus

@@ -26,7 +26,7 @@ interface TextFieldProps {
   name: Words;
   value: string;
   onChange: (text: string) => void;
-  /** What the Enter key does, where it would begin a new line. */
+  /** What the Enter key does here, in place of a new line or the way to the next field. */
   onEnter?: (() => void) | undefined;
   /** Stands there while it is empty. */
   hint?: string | undefined;

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import type { Visit } from "#features/chat/visit.ts";
 import { longestPollText, mostPollOptions } from "#records/cards/poll.ts";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
@@ -27,7 +27,7 @@ export async function attachPoll(here: Place, visit: Visit): Promise<void> {
     title: "Create poll",
     confirmLabel: "Create",
     initial: { name: "", question: "", options: ["", ""], anonymous: false },
-    form: (typed, change, create) => <PollFields typed={typed} change={change} create={create} />,
+    form: (typed, change) => <PollFields typed={typed} change={change} />,
     async submit({ anonymous, name, options, question }) {
       if (!question.trim()) return "Ask a question first.";
       if (options.filter((option) => option.trim()).length < 2) return "A poll needs at least two options.";
@@ -43,42 +43,30 @@ export async function attachPoll(here: Place, visit: Visit): Promise<void> {
 interface PollFieldsProps {
   typed: Typed;
   change: (typed: Typed) => void;
-  create: () => void;
 }
 
-function PollFields({ typed, change, create }: PollFieldsProps) {
+function PollFields({ typed, change }: PollFieldsProps) {
   const { anonymous, options } = typed;
   const [added, setAdded] = useState<number>();
-  const fields = useRef<HTMLDivElement>(null);
 
   function addOption(): void {
     setAdded(options.length);
     change({ ...typed, options: [...options, ""] });
   }
 
-  /** Whoever writes one option after the other presses Enter after each, and once more after the last. */
-  function goOn(from: number): void {
-    const next = fields.current?.querySelectorAll<HTMLElement>("input:read-write")[from + 1];
-    if (next) next.focus();
-    else if (options.at(-1)?.trim() && mayAdd) addOption();
-    else create();
-  }
-
   const mayAdd = options.length < mostPollOptions;
   return (
-    <div ref={fields} className={styles.fields}>
+    <div className={styles.fields}>
       <Field
         label="Poll name (optional)"
         value={typed.name}
         onChange={(name) => change({ ...typed, name })}
-        onEnter={() => goOn(0)}
       />
       <Field
         label="Question"
         autofocus
         value={typed.question}
         onChange={(question) => change({ ...typed, question })}
-        onEnter={() => goOn(1)}
       />
       {[...options.entries()].map(([at, option]) => (
         <Field
@@ -87,7 +75,8 @@ function PollFields({ typed, change, create }: PollFieldsProps) {
           autofocus={at === added}
           value={option}
           onChange={(text) => change({ ...typed, options: options.with(at, text) })}
-          onEnter={() => goOn(2 + at)}
+          // Whoever writes one option after the other presses Enter after each, and once more after the last.
+          onEnter={at === options.length - 1 && option.trim() && mayAdd ? addOption : undefined}
         />
       ))}
       {mayAdd && (
@@ -114,7 +103,7 @@ interface FieldProps {
   label: string;
   value: string;
   onChange: (text: string) => void;
-  onEnter: () => void;
+  onEnter?: (() => void) | undefined;
   autofocus?: boolean;
 }
 

@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { showAddPlace } from "#features/backup/screens/show-backups.ts";
@@ -181,7 +181,6 @@ function Check({ choice, asked, typed, setTyped, back, close }: CheckProps) {
   const here = usePlace();
   const lang = useLang();
   const { newWords } = here.app;
-  const fields = useRef<HTMLDivElement>(null);
   const isRight = asked.every((place, index) => typed[index]?.trim().toLowerCase() === choice.words[place]);
 
   const send = useAction(async () => {
@@ -196,14 +195,8 @@ function Check({ choice, asked, typed, setTyped, back, close }: CheckProps) {
     showVelmuraSnack(here, [told, rotationWait(lane, lang)], { kind: "success" });
   });
 
-  function goOn(index: number): void {
-    const next = fields.current?.querySelectorAll("input")[index + 1];
-    if (next) next.focus();
-    else if (isRight && !send.busy) void send.run();
-  }
-
   return (
-    <div ref={fields} className={styles.check}>
+    <div className={styles.check}>
       <Text as="h2">Check three of them</Text>
       <Text as="p">
         Type these words from your new list, so a mistake is found now and not when you need them.
@@ -218,7 +211,6 @@ function Check({ choice, asked, typed, setTyped, back, close }: CheckProps) {
             name={["Word {0}", place + 1]}
             value={typed[index] ?? ""}
             onChange={(text) => setTyped(typed.with(index, text))}
-            onEnter={() => goOn(index)}
             autofocus={index === 0}
             plain
             testId={`rotate-word-${index}`}

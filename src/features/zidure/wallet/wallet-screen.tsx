@@ -133,11 +133,10 @@ function AddVelm() {
           hint="velm1.…"
           value={code}
           onChange={setCode}
-          onEnter={() => redeeming.onTap?.()}
           plain
           testId="v4-topup-code"
         />
-        <Button className={styles.add} {...redeeming}>
+        <Button className={styles.add} large {...redeeming}>
           <Text>Add</Text>
         </Button>
       </div>

@@ -159,7 +159,6 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
               keyboardType="tel"
               value={text}
               onChange={type}
-              onEnter={save.run}
               testId="discovery-typed-number"
             />
             {!telephony && (

@@ -67,7 +67,6 @@ export function V4CommunityComposer({ close, ...options }: CommunityDraftOptions
                 hint="Title"
                 value={title}
                 onChange={(title) => draft.choose({ title })}
-                onEnter={() => field.current?.focus()}
                 maxLength={longestTitle}
                 capitalization="sentences"
                 autofocus

@@ -31,6 +31,9 @@ test("an Exclusive community is founded, posted to with a picture and a clip, an
   await tap("v4-create-next");
   await page.getByTestId("v4-create-handle").fill(":::sea people");
   await page.getByText(":::seapeople is available").waitFor();
+  await page.getByTestId("v4-create-title").press("Enter");
+  await page.keyboard.type("Salt and wind");
+  expect(await page.getByTestId("v4-create-blurb").inputValue()).toBe("Salt and wind");
   await tap("v4-create-save");
   await page.getByText("Your community is ready.").waitFor();
 

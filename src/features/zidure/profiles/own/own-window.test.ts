@@ -116,10 +116,10 @@ test("whoever has no @handle saves their topics alone, unless they have written 
   await page.getByTestId("v4-menu-edit").click();
   const name = page.getByTestId("voice-name");
   await name.fill("Ana");
-  await page.keyboard.press("Enter");
+  await page.getByTestId("voice-save").click();
   await page.getByTestId("voice-edit-page").getByRole("alert").waitFor();
   expect(await name.inputValue()).toBe("Ana");
   await name.fill("");
-  await page.keyboard.press("Enter");
+  await page.getByTestId("voice-save").click();
   await page.getByText("Your topics are saved").waitFor();
 });
