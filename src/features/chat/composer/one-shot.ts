@@ -1,6 +1,7 @@
 import type { ReplyRef as MediaReply, PictureOptions } from "#features/media/sending/sending.ts";
 import { mayQuote } from "#features/messaging/messages/may-quote.ts";
 import type { Message } from "#records/message.ts";
+import type { Armed } from "#records/unsent.ts";
 import { replyQuoteSnippet } from "../bubble/quote/reply-quote.ts";
 import type { Visit } from "../visit.ts";
 import { eitherOf } from "./drafts/drafts.ts";
@@ -28,9 +29,10 @@ export class OneShot {
 
   constructor(
     private readonly visit: Visit,
-    kept?: Partial<OneShotOptions>,
+    kept: Armed = nothingArmed,
   ) {
-    this.armed = { ...nothingArmed, ...kept };
+    this.armed = { ...kept, replyTo: undefined };
+    if (kept.replyTo) visit.app.aside("answered_fail", this.#answerAgain(kept.replyTo));
   }
 
   get isArmed(): boolean {
@@ -58,6 +60,14 @@ export class OneShot {
   arm(options: Partial<OneShotOptions>): void {
     this.#set({ ...this.armed, ...options });
     if ("viewOnce" in options) this.visit.draft.card.watch();
+  }
+
+  /** For a text from an earlier visit. By now it may have left, or answer something else. */
+  async #answerAgain({ id, ts }: Pick<Message, "id" | "ts">): Promise<void> {
+    const { app, conversation } = this.visit;
+    const stored = await app.messageStore.messageRef(conversation.contact.id, `local:${id}`);
+    if (stored?.ts !== ts || this.armed.replyTo || this.visit.draft.isEmpty) return;
+    this.arm({ replyTo: app.conversations.asItStands(conversation, stored) ?? stored });
   }
 
   #set(armed: OneShotOptions): void {
@@ -97,7 +107,7 @@ export class OneShot {
   /** The next try must not go without what the user chose for this one. */
   giveBack({ msgTtlSec, replyTo, viewOnce }: OneShotOptions): void {
     const { armed } = this;
-    this.arm({ replyTo: armed.replyTo ?? replyTo, ...eitherOf(armed, { msgTtlSec, viewOnce }) });
+    this.arm({ ...eitherOf(armed, { msgTtlSec, viewOnce }), replyTo: armed.replyTo ?? replyTo });
   }
 
   /**

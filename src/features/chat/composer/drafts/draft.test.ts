@@ -4,7 +4,7 @@ import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import type { Message } from "#records/message.ts";
 import type { Unsent } from "#records/unsent.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { friends, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup, writtenAt } from "#test/groups.ts";
 import { heard } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
@@ -102,6 +102,28 @@ test("what was typed waits for the next visit as it was, until it is sent or wip
   visit().type("no");
   visit().type("  ");
   expect(kept.size).toBe(0);
+});
+
+test("a half-written answer stays one over other chats and a restart, until its message is gone", async () => {
+  const { a, atB, b } = await friends();
+  const question = await say(b, a, "Lunch?");
+  await say(b, a, "Or dinner?");
+  const visit = () => new Visit(a.app, chatOf(a, b), a.app.home.drafts);
+  const first = visit();
+  first.draft.armReply(first.conversation.messages[0] as Message);
+  first.draft.type("At one");
+  first.leave();
+  await a.restart();
+  const second = visit();
+  await a.clock.settle();
+  expect(second.draft).toMatchObject({ text: "At one", oneShot: { reply: { reply: "Lunch?" } } });
+  second.leave();
+
+  await b.app.messages.unsend(atB, question);
+  await a.clock.settle();
+  const third = visit();
+  await a.clock.settle();
+  expect([third.draft.text, third.draft.oneShot.reply]).toEqual(["At one", undefined]);
 });
 
 test("the other side sees the user type until they pause, send or leave", async () => {

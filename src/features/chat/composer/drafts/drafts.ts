@@ -1,4 +1,4 @@
-import type { Unsent, Vanishing } from "#records/unsent.ts";
+import type { Armed, Unsent } from "#records/unsent.ts";
 import type { WrittenWords } from "#storage/rows/word-rows.ts";
 import type { OneShotOptions } from "../one-shot.ts";
 import type { Draft } from "./draft.ts";
@@ -73,10 +73,12 @@ export function joined(text: string, since = ""): string {
 }
 
 /** What holds for two texts that have become one: of two timers, the shorter one. */
-export function eitherOf(one?: Vanishing, other?: Vanishing): Vanishing {
+export function eitherOf(one?: Armed, other?: Armed): Armed {
   const timers = [one, other].flatMap((armed) => armed?.msgTtlSec || []);
+  const replyTo = one?.replyTo ?? other?.replyTo;
   return {
     viewOnce: one?.viewOnce || other?.viewOnce || false,
     msgTtlSec: timers.length > 0 ? Math.min(...timers) : 0,
+    replyTo: replyTo && { id: replyTo.id, ts: replyTo.ts },
   };
 }
