@@ -4,12 +4,11 @@ import { showPinSheet } from "../pin/asking/pin-sheet.tsx";
 
 /** Cancels the report that the user was just told of. */
 export async function runCancelLostFlow(here: Place, { doneAt = here } = {}): Promise<void> {
-  const cancelled = await askToCancelLost(here, "To cancel the report, type your Velmura PIN.");
-  if (cancelled) tellOutcome(doneAt, undefined, "The report is cancelled.");
+  if (await askToCancelLost(here)) tellOutcome(doneAt, undefined, "The report is cancelled.");
 }
 
 /** Asks for the PIN where the account has one, and tells what went wrong. True once no report is open. */
-export async function askToCancelLost(here: Place, message: string): Promise<boolean> {
+export async function askToCancelLost(here: Place): Promise<boolean> {
   const { accountPin, lost } = here.app;
   if (!accountPin.accountPinSet) {
     const problem = await lost.cancelLostReport();
@@ -20,7 +19,8 @@ export async function askToCancelLost(here: Place, message: string): Promise<boo
     }
   }
   return showPinSheet(here, "Your Velmura PIN", {
-    message,
+    message:
+      "To cancel the report, type your Velmura PIN. That lets all reported devices in again, also one that was stolen: turn it away at once with “Not me” under Linked devices.",
     acts: true,
     onSubmit: (pin) => lost.cancelLostReport({ pin }),
   });

@@ -114,8 +114,7 @@ async function reportOthers(here: Place): Promise<void> {
 }
 
 async function cancelReport(here: Place): Promise<void> {
-  const cancelled = await askToCancelLost(here, "To cancel a report, type your Velmura PIN.");
-  if (!cancelled || here.gone) return;
+  if (!(await askToCancelLost(here)) || here.gone) return;
   const outcome = "Any open report is cancelled. A device that already erased itself stays erased.";
   showVelmuraSnack(here, outcome, { duration });
 }
