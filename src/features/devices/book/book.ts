@@ -192,10 +192,11 @@ export class Book extends Family {
       await this.#giveAll(id, { isNew: true });
     if (ids.some((id) => !known.has(id)) || ids.length !== known.size)
       await secureStore.bookDevices.save(new Set(ids));
-    const kinds = Object.keys(decisionKinds).sort().join();
-    const isNew = (await secureStore.bookKinds.read()) !== kinds;
+    const kinds = rowsOfBook().map(([kind, { edition = "" }]) => `${kind}${edition}`);
+    const readable = kinds.sort().join();
+    const isNew = (await secureStore.bookKinds.read()) !== readable;
     if (ids.length > 0 && (isNew || absence.wasTooLong)) await this.askOthers();
-    if (isNew) await secureStore.bookKinds.save(kinds);
+    if (isNew) await secureStore.bookKinds.save(readable);
     await absence.makeUp();
   }
 
@@ -366,7 +367,7 @@ export class Book extends Family {
   }
 
   async #sendAll(all: readonly ToldDecision[], how: Way = {}): Promise<void> {
-    const together = all.filter((one) => !goesApart(one) && !hasControl(one));
+    const together = all.filter((one) => !goesApart(one) && !hasControl(one)).flatMap(inAllForms);
     for (let from = 0; from < together.length; from += mostTold)
       await this.#send({ list: together.slice(from, from + mostTold) }, how);
     for (const [kind, { control }] of rowsOfBook())
@@ -391,6 +392,11 @@ function rowsOfBook() {
 
 function goesApart([kind, , , value]: ToldDecision): boolean {
   return value !== null && decisionKinds[kind as DecisionKind]?.pack !== undefined;
+}
+
+function inAllForms([kind, subject, at, value]: ToldDecision): ToldDecision[] {
+  const forms = decisionKinds[kind as DecisionKind]?.forms?.(value as never) ?? [value];
+  return forms.map((form) => [kind, subject, at, form]);
 }
 
 function hasControl([kind]: ToldDecision): boolean {

@@ -4,12 +4,19 @@ import { planAsItStands } from "#features/calls/vidovars/vidovars.ts";
 import type { AudiencePart } from "#features/flashes/audience-parts.ts";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { type ToldMembership, toldMembership } from "#features/orgs/records/told.ts";
-import { type Block, block, blockedWholly } from "#features/people/contacts/blocks.ts";
+import {
+  type Block,
+  block,
+  blockedWholly,
+  readBlock,
+  weightOfBlock,
+} from "#features/people/contacts/blocks.ts";
 import { findableAt } from "#features/people/discovery/findable-numbers.ts";
 import { longestStatus, validateHandle } from "#features/people/handles/handle-rules.ts";
 import { ownPicture } from "#features/people/pictures/own-picture.ts";
 import { handedOut } from "#features/security/recovery/pieces.ts";
 import { sentVoiceRequest } from "#features/zidure/requests/asking/sent-request.ts";
+import type { Json } from "#platform/platform.ts";
 import { type Conversation, syncKeyOf } from "#records/conversation.ts";
 import type { DecisionKind } from "#records/decision.ts";
 import type { Json as ControlBody } from "#records/message.ts";
@@ -35,6 +42,10 @@ interface Row<Value> {
   readonly isLeft?: (app: AppState, value: Value | null) => boolean;
   /** Its subjects are chats, and what was decided holds for one that begins later too. */
   readonly byChat?: true;
+  /** Goes up with each change of the form: after an update, a device asks the others for what it couldn't read before. */
+  readonly edition?: number;
+  /** Every form of it that devices read which run other versions, today's last. They are told all, and leave out what they can't read. */
+  readonly forms?: (value: Value | null) => readonly Json[];
   /** Of two decisions of one moment, the one with the larger weight holds. It is the text of the value unless a kind says otherwise. */
   readonly weightOf?: (value: Value | null) => number | string;
 }
@@ -81,7 +92,13 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
           ...Array.from(blocks.blockedPeers, (one) => [one, blockedWholly] as const),
         ].map(([account, parts]) => [account, { parts, earlier: [] }]),
       ),
-    take: ({ blocks }, account, told, at) => told && blocks.follow(account, told, at),
+    take: ({ blocks }, account, told, at) => blocks.follow(account, readBlock(told), at),
+    edition: 2,
+    forms: (told) => {
+      const { earlier, parts } = readBlock(told);
+      return [parts || null, { parts, earlier }];
+    },
+    weightOf: weightOfBlock,
   }),
   /** By which the user can be found. */
   numbers: row({

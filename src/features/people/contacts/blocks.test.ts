@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { asObject } from "#core/json.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";
@@ -146,3 +147,43 @@ test.for(["once there is room", "in the same moment"])(
     expect(phone.app.blocks.isBlocked("x")).toBe(false);
   },
 );
+
+test("whose calls an earlier version has blocked can be blocked wholly and let in again, and stay so on a computer that joins", async () => {
+  const { a, b } = await friends();
+  const friend = idOf(b);
+  a.app.rows.decisions.set(`block ${friend}`, { value: blockAudio | blockVideo, at: a.clock.now() });
+  await a.app.rows.saved();
+  await a.restart();
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  expect(tablet.app.blocks.flagsFor(friend)).toBe(blockAudio | blockVideo);
+  for (const isBlocked of [true, false]) {
+    await a.app.blocks.setBlocked(friend, isBlocked);
+    await a.clock.skip(minutes(1));
+    await a.restart();
+    expect([a, tablet].map(({ app }) => app.blocks.isBlocked(friend))).toEqual([isBlocked, isBlocked]);
+  }
+});
+
+test("a block reaches the user's other computer while one of the two runs an earlier version", async () => {
+  const { a, b } = await friends();
+  const friend = idOf(b);
+  const tablet = await a.another();
+  await a.clock.skip(minutes(1));
+  // What leaves is sealed. Where the relay's answer gets lost, it is still here.
+  a.relay.test.withholdReply("sealed:send");
+  await a.app.blocks.setBlocked(friend, true);
+  await a.clock.settle();
+  const waiting = await a.app.messageStore.loadOutbox();
+  const lists = waiting.flatMap(({ content }) => asObject(content.ctl)?.list);
+  expect(lists).toContainEqual(["block", friend, expect.any(Number), "all"]);
+
+  for (const parts of [null, blockAudio, "all"]) {
+    await a.clock.skip(minutes(1));
+    const list = [["block", friend, a.clock.now(), parts]];
+    await tablet.app.selfSync.selfSyncSent(idOf(a), { ctl: { op: "book", list } });
+    await a.clock.skip(minutes(1));
+    const { blocks } = a.app;
+    expect(blocks.isBlocked(friend) ? "all" : blocks.flagsFor(friend) || null).toBe(parts);
+  }
+});

@@ -29,11 +29,31 @@ const mostEarlier = 100;
  * What of a person is blocked, and from when to when their messages were earlier. That is kept for good: the relay forgets what they wrote
  * then, but their program sends what never arrived again, however old it is.
  */
-export const block = v.object({
+const blockWithTimes = v.object({
   parts: blockedParts,
   earlier: listOf(v.tuple([time, time, blockedParts]), mostEarlier),
 });
-export type Block = v.InferOutput<typeof block>;
+export type Block = v.InferOutput<typeof blockWithTimes>;
+
+/** Earlier versions have the parts alone, and null for somebody who isn't blocked any more. */
+export const block = v.union([
+  blockWithTimes,
+  v.pipe(
+    v.nullable(blockedParts),
+    v.transform((parts): Block => ({ parts: parts ?? 0, earlier: [] })),
+  ),
+]);
+
+/** As it stands in the book, which may have it from an earlier version. */
+export function readBlock(told: unknown): Block {
+  return v.parse(block, told);
+}
+
+/** Of two at once, the one that turns away more holds, and then the one that knows of more earlier times. */
+export function weightOfBlock(told: unknown): number {
+  const { earlier, parts } = readBlock(told);
+  return (parts === blockedWholly ? everyPart + 1 : parts) * (mostEarlier + 1) + earlier.length;
+}
 
 /**
  * Who is blocked, wholly or in part; nobody is both. Whoever takes what somebody wrote says `at` what time that was: what they wrote while
@@ -164,7 +184,8 @@ export class Blocks extends Family {
   }
 
   #inBook(accountId: string): Block | undefined {
-    return this.app.book.last("block", accountId)?.value as Block | undefined;
+    const last = this.app.book.last("block", accountId);
+    return last && readBlock(last.value);
   }
 
   #blocks(accountId: string, what: BlockedParts, at?: number): boolean {
