@@ -69,6 +69,24 @@ test("each chat stands in one section, and the main one goes by the last activit
   expect(ids(list.listing.main)).toContain("cy");
 });
 
+test("a message that comes while the pointer is on its way to a chat puts no other one below it", async () => {
+  const { app, clock, list, chat, write } = await listed();
+  const ann = chat("ann");
+  await write(ann, "a");
+  await write(chat("bea"), "b");
+  const top = () => ids(list.listing.main).split(" ").slice(0, 2).join(" ");
+  expect(top()).toBe("bea ann");
+  list.holdRows();
+  await clock.skip(900);
+  list.holdRows();
+  await write(ann, "just now");
+  app.requests.quarantine(chat("stranger").contact.id);
+  await clock.skip(900);
+  expect([top(), ids(list.listing.requests)]).toEqual(["bea ann", ""]);
+  await clock.skip(100);
+  expect([top(), ids(list.listing.requests)]).toEqual(["ann bea", "stranger"]);
+});
+
 test("a chat that was written in while the clock was ahead doesn't stay above what comes once it is right", async () => {
   const { phone, list, chat, write } = await listed({ clockLead: hours(5) });
   const ann = chat("ann");

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { foundByName } from "#features/people/contacts/found-by-name.ts";
+import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { ActivityOrder } from "./activity-order.ts";
@@ -31,6 +32,9 @@ export interface Listing extends Record<Section, readonly Conversation[]> {
   vacancy: "loading" | "unreadable" | "noMatches" | "noneInView" | "noChats" | undefined;
 }
 
+/** Whoever aims at a row clicks within this time after the pointer has come to rest. */
+const aimLasts = 1000;
+
 /** Which chats the user sees, and in which section and order. */
 export class ChatList {
   #quick = allChats;
@@ -39,6 +43,8 @@ export class ChatList {
   #contents: ContentSearch;
   #listing: Listing | undefined;
   #stale = true;
+  /** Runs while the user aims at a row. */
+  #aim: Timer | undefined;
 
   constructor(private readonly app: AppState) {
     this.#contents = new ContentSearch(app);
@@ -64,7 +70,22 @@ export class ChatList {
     return this.#listing;
   }
 
+  /** The pointer moves over the rows. Until it rests, none comes or moves: the click would open a neighbour. */
+  holdRows(): void {
+    this.#letRowsGo();
+    this.#aim = this.app.clock.after(aimLasts, () => {
+      this.#aim = undefined;
+      this.app.changed();
+    });
+  }
+
+  #letRowsGo(): void {
+    this.#aim?.stop();
+    this.#aim = undefined;
+  }
+
   search(text: string): void {
+    this.#letRowsGo();
     this.#query = text.trim().toLowerCase();
     this.#contents.schedule(text.trim());
     this.app.changed();
@@ -80,6 +101,7 @@ export class ChatList {
 
   /** Switches the quick view. Matches in message texts are dropped until the query is edited again. */
   choose(quick: QuickView): void {
+    this.#letRowsGo();
     this.#quick = quick;
     this.#contents.schedule("");
     this.app.changed();
@@ -109,10 +131,16 @@ export class ChatList {
     const sections: Record<Section, Conversation[]> = { requests: [], main: [], archived: [], blocked: [] };
     for (const chat of listed) sections[sectionOf(app, chat)].push(chat);
     const matches = this.#matchesIn(chats, listed);
+    const main = this.#named(this.#order.of(sections.main, app.clock.now()));
+    // While the chats are still being loaded, there is nothing to aim at.
+    const held = this.#aim && before?.main.length ? before : undefined;
     return {
       quick: this.#quick,
-      requests: kept(before?.requests, sections.requests),
-      main: kept(before?.main, this.#named(this.#order.of(sections.main, this.app.clock.now()))),
+      requests: kept(
+        before?.requests,
+        held ? remaining(held.requests, sections.requests) : sections.requests,
+      ),
+      main: kept(before?.main, held ? remaining(held.main, main) : main),
       archived: kept(before?.archived, sections.archived),
       blocked: kept(before?.blocked, sections.blocked),
       matches: kept(before?.matches, matches, isSame),
@@ -180,6 +208,12 @@ function sectionOf({ blocks, chatSettings, requests }: AppState, { contact, grou
 
 function isSame({ found: before }: Match, { found: now }: Match): boolean {
   return before.length === now.length && before.every((message, index) => message === now[index]);
+}
+
+/** What of the old list is also in the new one, in its old order. */
+function remaining<T>(old: readonly T[], fresh: readonly T[]): readonly T[] {
+  const still = new Set(fresh);
+  return old.filter((one) => still.has(one));
 }
 
 /** The old list where the new one is like it, so that nothing is drawn again. */

@@ -73,7 +73,13 @@ export function ChatsScreen() {
           onSubmit={() => attempt(here, openFirst)}
         />
       </search>
-      <div ref={scroller} className={styles.scroller} data-scrolls data-testid="chats-list">
+      <div
+        ref={scroller}
+        className={styles.scroller}
+        data-scrolls
+        data-testid="chats-list"
+        onPointerMove={() => list.holdRows()}
+      >
         <div className={styles.content}>
           <StatusCards />
           <StoryStrip />
