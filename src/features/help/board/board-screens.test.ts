@@ -56,7 +56,7 @@ test("a ticket's code can't be lost to Escape, and stars are given by keys", {
   await settingsRow(page, "Reviews & feedback").click();
   await press("Submit");
   await page.getByText("Pick a star rating first.").waitFor();
-  await page.getByRole("radio", { name: "2 stars" }).click();
+  await page.getByRole("radio", { name: "2 stars" }).press("Space");
   await page.keyboard.press("ArrowRight");
   await expect.poll(() => accessibilityFaults(page), patiently).toEqual([]);
   await press("Submit");

@@ -57,7 +57,7 @@ test("a cancelled Chapter with a photo and a voice note is whole after a restart
   await page.getByTestId("v4-menu-drafts").click();
   const row = page.getByRole("button", { name: "How the lighthouse was built" });
   const removeNote = page.getByRole("button", { name: "Remove voice note" });
-  await row.click();
+  await row.press("Enter");
   await removeNote.waitFor();
   await page.keyboard.press("Escape");
   await gone(removeNote);
