@@ -44,10 +44,9 @@ export function followBrowser(program: Program, isHidden = isLayerCovered): () =
   };
 }
 
-/** Closes pages from the top, down to this many; what lies under the lock stays. */
+/** Closes pages from the top, down to this many; what lies under the lock stays, and so does a question that one of them asks. */
 function goBack({ app }: Program, depth: number, isHidden: typeof isLayerCovered): void {
-  for (;;) {
-    const { top } = app.pages;
-    if (!top || app.pages.depth <= depth || isHidden(app, top.layer) || !app.pages.back()) return;
-  }
+  const { pages } = app;
+  for (let left = pages.depth - depth; left > 0 && pages.depth > depth; left--)
+    if (!pages.top || isHidden(app, pages.top.layer) || !pages.back()) return;
 }

@@ -16,7 +16,7 @@ export class VoiceNote {
   recSeconds = 0;
   /** Smoothed, from 0 to 1. */
   recLevel = 0;
-  /** For good, since the user has turned to a call, or the microphone was unplugged. What was recorded before waits for Send or Cancel. */
+  /** For good, since the user has turned to a call or away, or the microphone was unplugged. What was recorded before waits for Send or Cancel. */
   isPaused = false;
   #starting = false;
   /** `letGo` ends its timers and listeners. */
@@ -82,6 +82,11 @@ export class VoiceNote {
     const pause = this.#follow({ level: -silence, cancel: nothing, pause: nothing, stop: async () => sound });
     this.recSeconds = seconds;
     pause();
+  }
+
+  /** For good. */
+  pause(): void {
+    this.#running?.pause();
   }
 
   cancelRecording(): void {
