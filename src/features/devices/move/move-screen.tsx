@@ -147,8 +147,8 @@ function Ready({ isOld, close, stop }: PageProps & { isOld: boolean; stop: () =>
     return (
       <>
         <Text as="p" className={styles.note}>
-          Everything is here. Your old device offers to remove your account from it now: after that, you can
-          give it away.
+          Your chats and words are here. Your old device offers to remove your account from it now: after
+          that, you can give it away.
         </Text>
         <GlassCard inset="16px 18px" radius={16}>
           <div className={styles.backups}>
@@ -162,7 +162,8 @@ function Ready({ isOld, close, stop }: PageProps & { isOld: boolean; stop: () =>
   return (
     <>
       <Text as="p" className={styles.note}>
-        Your new device has everything. Once your account is removed from this one, you can give it away.
+        Your chats and words are on your new device. Once your account is removed from this one, you can give
+        it away.
       </Text>
       <VelmuraButtonBar fullWidth>
         <VelmuraButton
@@ -184,7 +185,7 @@ async function removeFromHere(here: Place): Promise<void> {
   await devices.refreshDevices();
   if (here.gone || linking.move.missing.length > 0) return;
   const sure = await confirmRemoval(here, accounts.own, {
-    body: "Your account and all its chats are deleted here. Your new device has them.\n\nPings and texts for later stay behind, and so does what you have put into notebooks here since your chats went.",
+    body: "Your account and all its chats are deleted here. Your new device has them.\n\nWhat is only here goes too: which messages you have pinned, your Flashbacks, the list of calls, view-once photos and videos that you haven’t opened, pings and texts for later, and what you have put into notebooks here since your chats went.",
     confirmLabel: `Remove from this ${word}`,
   });
   if (sure) await showBusy(here, accounts.deleteIdentity());

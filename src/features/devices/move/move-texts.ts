@@ -42,7 +42,7 @@ const newsOfOld = {
     body: "Your new device doesn’t keep your 12 words yet. Keep this one until it does.",
   },
   nothing: {
-    title: "Your new device has everything",
+    title: "Your new device is ready",
     body: "You can remove your account from this one now, and give it away.",
   },
 };

@@ -83,7 +83,7 @@ test("somebody who reads only the screens moves to a new computer, and gives the
   await fresh.page.getByTestId("restore").click();
   await fresh.typePin();
 
-  await fresh.page.getByText("Everything is here.").waitFor();
+  await fresh.page.getByText("Your chats and words are here.").waitFor();
   await fresh.page.getByRole("button", { name: "Back up this computer" }).waitFor();
   await pictures(fresh, "5-done");
   await fresh.tap("Done");
