@@ -11,12 +11,17 @@ const quietTurns = 30;
 
 /** Time that stands still until a test moves it. Phones and relay of one test share it. */
 export class TestClock extends Clock {
-  // Begins at the real time, since that is what files on disk carry.
-  #now = Date.now();
+  #now: number;
   #timers: { due: number; run: () => unknown }[] = [];
   #working = 0;
   #moves = 0;
   protected override readonly longestSleep = Number.POSITIVE_INFINITY;
+
+  /** Usually the real time, since that is what files on disk carry. */
+  constructor(now = Date.now()) {
+    super();
+    this.#now = now;
+  }
 
   now(): number {
     return this.#now;

@@ -200,8 +200,14 @@ export async function phones(count: number, options: PhoneOptions = {}): Promise
   );
 }
 
-async function switchOn(relay: TestRelay, clock: TestClock, options: PhoneOptions): Promise<Phone> {
-  const phone = new Phone(await emptyFolder(), relay, clock, options);
+/** With what is in the folder. */
+export async function switchOn(
+  relay: TestRelay,
+  clock: TestClock,
+  options: PhoneOptions = {},
+  folder?: string,
+): Promise<Phone> {
+  const phone = new Phone(folder ?? (await emptyFolder()), relay, clock, options);
   onTestFinished(async () => {
     phone.disk.free();
     await phone.stop();
