@@ -366,3 +366,15 @@ test("texts for a group leave in time and in order, though the relay keeps back 
   expect(await textsAt(a, gid)).toEqual(["First", "Second"]);
   release();
 });
+
+test("a photo that is still being uploaded when its author leaves the group arrives all the same", async () => {
+  const { a, b, gid } = await chainedTrio();
+  const release = a.relay.test.holdRequests("/api/blobs");
+  await sendPicture(a, groupChat(a, gid), { caption: "Farewell" });
+  expect(await a.app.groups.admin.groupLeave(groupChat(a, gid))).toBe(true);
+  await a.clock.skip(minutes(1));
+  release();
+  await a.clock.skip(minutes(1));
+  expect(await textsAt(b, gid)).toEqual(["Farewell"]);
+  expect(isMember(groupChat(b, gid).group, idOf(a))).toBe(false);
+});

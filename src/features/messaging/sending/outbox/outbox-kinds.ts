@@ -44,6 +44,8 @@ type Packed = Parcel | ForSiblings | "wait" | "uploading" | "void";
 interface OutboxKind {
   readonly exception?: GateException;
   readonly outlivesChat?: true;
+  /** Nothing in its line can leave after it, so it also waits for files that are being uploaded. */
+  readonly isLast?: true;
   /** It was just queued, or an earlier run has left it. Then this comes for all of them before anything leaves. */
   entered?(app: AppState, item: OutboxItem): void;
   pack(app: AppState, item: OutboxItem): Packed | Promise<Packed>;
@@ -137,6 +139,7 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
     done: ({ groups }, item) => groups.states.noteLeft(item),
     exception: "groupItem",
     outlivesChat: true,
+    isLast: true,
   },
 };
 

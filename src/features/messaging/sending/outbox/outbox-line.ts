@@ -176,10 +176,11 @@ export class OutboxLine {
     const uploading = new Set<string | undefined>();
     for (const item of this.#items.values()) {
       if (hasFailed || inFlight.length === mostInFlight) return true;
-      const { exception, pack } = outboxKinds[item.kind];
+      const { exception, isLast, pack } = outboxKinds[item.kind];
       const road = roadOf(item);
+      const waitsForUpload = isLast ? uploading.size > 0 : uploading.has(item.wire);
       // It waits for the user to accept or unblock, and an unsend may pass it.
-      if (!road.admits(this.app, item) || uploading.has(item.wire)) continue;
+      if (!road.admits(this.app, item) || waitsForUpload) continue;
       const parcel = this.owner.isHeld(item) ? "wait" : await pack(this.app, item);
       if (parcel === "wait") return false;
       if (parcel === "uploading") {
