@@ -59,7 +59,8 @@ export class GroupStates extends Family {
     if (op !== "leave") groups.welcome.admit(next.id);
     // Whoever is blocked is told nothing, and hears of it from the other members.
     const recipients = [...concerned].filter((account) => account !== me && gate.admitsIn(next, account));
-    const followsLastWords = (op === "leave" || op === "dissolve") && outbox.hasWaiting(chat, wholeGroup);
+    const isWaiting = outbox.waitingIn(chat, ({ kind }) => kind !== "copy").length > 0;
+    const followsLastWords = (op === "leave" || op === "dissolve") && isWaiting;
     const items = [
       ...(followsLastWords
         ? [newItem("lastGroupState", { chat, to: wholeGroup }, { body, recipients })]

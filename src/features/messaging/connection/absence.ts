@@ -3,6 +3,8 @@ import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { type Group, groupConversationId, othersExcept } from "#records/group.ts";
+import type { DeviceSeen } from "#records/peer.ts";
 
 const hour = 3_600_000;
 const day = 24 * hour;
@@ -58,6 +60,28 @@ export class Absence extends Family {
   /** Once the user's other devices are known. */
   makeUp(): Promise<void> {
     return this.#makingUp.run();
+  }
+
+  /**
+   * The user is about to leave this group. Members who are away can't ask them afterwards, and may be back only when the relay has dropped
+   * what they were told. It keeps this for another month: whoever has been gone for three isn't expected by then.
+   */
+  async tellBeforeLeaving(group: Group): Promise<void> {
+    const { controls, outbox, relayAccountId: me } = this.app;
+    const chat = groupConversationId(group.id);
+    // Nobody says of posts that they came.
+    if (group.echo) return;
+    for (const member of othersExcept(group, me))
+      if (!this.#isGoneFor(member, 90 * day) && (await outbox.missed.sendLast(group, member)))
+        await controls.changes.tellLast(chat, member);
+  }
+
+  /** Each device has its certificate renewed once a month. Nobody there has done so for that time. */
+  #isGoneFor(account: string, time: number): boolean {
+    const { connection, peerDevices } = this.app;
+    const certificates = [...(peerDevices.peerDevSeen.get(account)?.values() ?? [])];
+    const isOld = ({ issuedAt }: DeviceSeen) => connection.toldByRelay - issuedAt * 1000 > time;
+    return certificates.length > 0 && certificates.every(isOld);
   }
 
   get #isTooLong(): boolean {
@@ -123,8 +147,8 @@ export class Absence extends Family {
     const { controls, outbox, peerDevices, receipts } = this.app;
     for (const account of people) {
       await peerDevices.ensurePeerDeviceBundles(account);
-      // They have been away for longer, and ask once they are back.
-      if (peerDevices.haveLapsed(account)) continue;
+      // Their certificates have run out. They have been away for longer, and ask once they are back.
+      if (this.#isGoneFor(account, 60 * day)) continue;
       await outbox.missed.send(account);
       for (const { id } of peerDevices.peerDevices.get(account) ?? [])
         await controls.changes.tellAgain(account, id, 0);

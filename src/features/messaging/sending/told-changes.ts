@@ -4,7 +4,7 @@ import { noLimit } from "#net/channel/relay-item.ts";
 import { groupConversationId, groupIdOf, isAdmin } from "#records/group.ts";
 import { changeable, type Json, type Message } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
-import { copyAbout } from "./outbox/outbox-kinds.ts";
+import { copyAbout, newItem } from "./outbox/outbox-kinds.ts";
 import { longestWay, Repeats } from "./outbox/repeats.ts";
 
 /** So many are remembered, and of those that take a message back, so many for each chat. */
@@ -79,14 +79,8 @@ export class ToldChanges {
     const shared = groups.sharedWith(peer).map(({ id }) => groupConversationId(id));
     const chats = [...(chat === undefined ? [] : [chat]), ...shared];
     const changed = (await Promise.all(chats.map((one) => this.#changedIn(one, peer)))).flat();
-    const unsent = this.#unsentIn(chats).map(({ at, chat, wire }) => ({
-      at,
-      chat,
-      name: wire,
-      ctl: { op: "unsend", target: wire },
-    }));
     const from = this.#repeats.missingSince(device, since) - longestWay;
-    const missed = [...changed, ...unsent].filter(
+    const missed = [...changed, ...this.#unsentIn(chats).map(takenBack)].filter(
       ({ at, name }) => at >= from && this.#repeats.mayGo(device, name),
     );
     // Before anything else is waited for, since it may ask many times at once.
@@ -104,6 +98,17 @@ export class ToldChanges {
       else await controls.sendControl(peer, ctl, how);
     }
     if (missed.length > 0) log("msg", "changes_again", { n: missed.length });
+  }
+
+  /** The same for a member of a group that the user is about to leave. It is queued, and so arrives before that. */
+  async tellLast(chat: string, member: string): Promise<void> {
+    const { connection, outbox } = this.app;
+    const changes = [...(await this.#changedIn(chat, member)), ...this.#unsentIn([chat]).map(takenBack)];
+    const items = changes.map(({ at, ctl }) => {
+      const ago = Math.max(0, connection.sharedNow - at);
+      return newItem("control", { chat, to: member }, { ctl: { ...ctl, ago }, siblings: false });
+    });
+    await outbox.add(items);
   }
 
   /** What the user has changed there, and nobody since, on whatever device. An edit would tell as much as a text that is gone. */
@@ -158,6 +163,10 @@ export class ToldChanges {
     if (!message || !gate.mayLeave(chat, message)) return false;
     return at === undefined || [...message.changedAt.values()].some((time) => time === at);
   }
+}
+
+function takenBack({ at, chat, wire }: Unsent): Change {
+  return { at, chat, ctl: { op: "unsend", target: wire }, name: wire };
 }
 
 /** What the user may have changed of a message, and when. In a group, reactions go by their `member`. */

@@ -47,13 +47,20 @@ export function loadForgotten(
  * Own messages in a group since then of which this member hasn't said that they came. Backups of earlier versions don't tell who has said so,
  * only whether anybody has.
  */
-export function loadUnconfirmed(db: Database, group: string, member: string, since: number): OwnMessage[] {
+export function loadUnconfirmed(
+  db: Database,
+  group: string,
+  member: string,
+  since: number,
+  before = Number.MAX_SAFE_INTEGER,
+): OwnMessage[] {
   return db.all(
-    `${own} AND contact_id = ? AND status > 0 AND sent_ts >= ?
+    `${own} AND contact_id = ? AND status > 0 AND sent_ts >= ? AND sent_ts < ?
       AND (status = 1 OR delivered_by IS NOT NULL)
       AND NOT EXISTS (SELECT 1 FROM json_each(COALESCE(delivered_by, '[]')) WHERE value = ?) ORDER BY sent_ts, id`,
     group,
     since,
+    before,
     member,
   );
 }

@@ -106,6 +106,30 @@ test("nothing goes again to a member who has given up Velmura when somebody is b
   expect(a.log.filter((line) => line.includes("missed_again"))).toEqual([]);
 });
 
+test("what somebody has written, changed and taken back in a group reaches whoever was away for long, although its author has left", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  const { messages } = b.app;
+  const hello = await sayIn(b, gid, "Helo");
+  const oops = await sayIn(b, gid, "Oops");
+  await a.app.cards.polls.createGroupPoll(groupChat(a, gid), "Where?", ["Here", "There"], false);
+  await a.clock.skip(minutes(1));
+  await whileOff(c, [20, 2], async (day) => {
+    if (day === 1) {
+      await sayIn(b, gid, "Dinner?");
+      await sendPicture(b, groupChat(b, gid), { caption: "Our table" });
+      await messages.editMessage(groupChat(b, gid), hello, "Hello");
+      await messages.unsend(groupChat(b, gid), oops);
+      for (const poll of groupChat(b, gid).messages.filter(({ mediaKind }) => mediaKind === "poll"))
+        await b.app.cards.polls.votePoll(groupChat(b, gid), poll, 1);
+    } else expect(await b.app.groups.admin.groupLeave(groupChat(b, gid))).toBe(true);
+  });
+  const [first, poll, ...others] = await writtenAt(c, gid);
+  expect([first, ...others].map((message) => message?.text)).toEqual(["Hello", "Dinner?", "Our table"]);
+  expect(others.at(-1)?.mediaPath).toBeDefined();
+  expect([...decodePoll(poll?.text ?? "").votes.values()]).toEqual([1]);
+  expect(groupChat(c, gid).group.members).toEqual([a, c].map(idOf));
+});
+
 test("after the relay was put back, each friend hears once what was changed", async () => {
   const { a, b } = await friends();
   const hello = await say(a, b, "Helo");

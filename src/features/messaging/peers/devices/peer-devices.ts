@@ -79,12 +79,6 @@ export class PeerDevices extends Family {
     return new Map([...usable].map(([id, spk]) => [id, deviceOf(id, spk)]));
   }
 
-  /** The certificates of all its devices have run out, so none of them was on for at least a month. */
-  haveLapsed(account: string): boolean {
-    const devices = this.devicesOf(account);
-    return devices !== undefined && [...devices.values()].every(({ hasLapsed }) => hasLapsed);
-  }
-
   /** Whether one of the account's devices gives such wire ids: they end with the device. */
   hasGiven(account: string, wire: string): boolean {
     return [...(this.devicesOf(account)?.keys() ?? [])].some((device) => wire.endsWith(`-${device}`));

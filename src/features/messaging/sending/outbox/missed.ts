@@ -2,12 +2,15 @@ import type { AppState } from "#core/hall.ts";
 import { Serial } from "#core/serial.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
-import { groupConversationId } from "#records/group.ts";
+import { type Group, groupConversationId } from "#records/group.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
 import type { OwnMessage } from "#storage/history/messages/undelivered.ts";
 import { newItem } from "./outbox-kinds.ts";
 import { copyAge, isCopy } from "./redrive-rules.ts";
 import { Repeats } from "./repeats.ts";
+
+/** Whoever hasn't confirmed something for so long is away. In milliseconds. */
+const longestReceipt = 24 * 3_600_000;
 
 /**
  * Sends people what the user has written and they never got, in their chat and in the groups that both are in. They had no device, were
@@ -28,20 +31,38 @@ export class Missed {
 
   /** What those who are back still lack. This device knows by now what the user's others have changed and taken back. */
   async sendRest(): Promise<void> {
-    const { clock, peerDevices, rows } = this.app;
+    const { clock, rows } = this.app;
     for (const [account, since] of [...rows.lacking.all]) {
       if (Math.abs(clock.now() - since) < copyAge * 1000) continue;
-      await this.#send(account, ({ id, wire }) => !isCopy({ id }) || peerDevices.isFromUser(wire));
+      await this.#send(account, this.#isFromUser);
       rows.lacking.delete(account);
     }
   }
 
+  /** Before the user leaves a group, since nobody sends it afterwards. Gives whether this member is away, and lacks something. */
+  async sendLast(group: Group, member: string): Promise<boolean> {
+    const { connection, groups, messageStore } = this.app;
+    const chat = groupConversationId(group.id);
+    const since = groups.hearsSince(group, member);
+    const before = connection.sharedNow - longestReceipt;
+    const missed = await messageStore.loadUnconfirmed(chat, member, since, before);
+    if (missed.length > 0) await this.#send(member, this.#isFromUser, async () => [[chat, missed]]);
+    return missed.length > 0;
+  }
+
+  readonly #isFromUser = ({ id, wire }: OwnMessage) =>
+    !isCopy({ id }) || this.app.peerDevices.isFromUser(wire);
+
   /** Several devices of somebody may come at the same time. */
-  #send(account: string, isMeant: (message: OwnMessage) => boolean): Promise<void> {
+  #send(
+    account: string,
+    isMeant: (message: OwnMessage) => boolean,
+    find: () => Promise<[chat: string, messages: OwnMessage[]][]> = () => this.#missedBy(account),
+  ): Promise<void> {
     return this.#turns.run(async () => {
       const { log, messageStore, outbox, takenBack } = this.app;
       const batch = MediaAlbum.newId();
-      const items = (await this.#missedBy(account)).flatMap(([chat, messages]) => {
+      const items = (await find()).flatMap(([chat, messages]) => {
         const waiting = outbox.waitingIn(chat, ({ kind, to }) => kind === "message" && to === account);
         const queued = new Set(waiting.map(({ wire }) => wire));
         return messages
