@@ -1,3 +1,4 @@
+import { type FocusEvent, type KeyboardEvent, type MouseEvent, useRef } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import type { CallLogEntry } from "#records/conversation.ts";
@@ -40,9 +41,24 @@ export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
   const { bucket, chat, line, result, title, when } = useApp((app) => factsOf(app, entry, lang));
   const press = useLongPress(() => attempt(here, () => offerRemoval(here, entry, title)));
 
-  function open(): void {
+  /** Keys have led here. Once a call has ended or another row was removed, the cursor is here by itself, and a key isn't meant for it. */
+  const isReached = useRef(false);
+
+  function reach({ currentTarget, relatedTarget }: FocusEvent): void {
+    const viewOf = (element: Element | null) => element?.closest("[data-reach]");
+    isReached.current = viewOf(relatedTarget) === viewOf(currentTarget);
+  }
+
+  /** Also from the open chat, which is a view of its own. */
+  function reachByTab({ key }: KeyboardEvent): void {
+    if (key === "Tab") isReached.current = true;
+  }
+
+  function open({ detail }: MouseEvent): void {
+    const isByKey = detail === 0;
     if (chat?.group) here.app.home.openPane(chat);
-    else if (chat) attempt(here, () => callPerson(here, chat, entry.video));
+    else if (chat && (!isByKey || isReached.current))
+      attempt(here, () => callPerson(here, chat, entry.video));
   }
 
   return (
@@ -61,6 +77,8 @@ export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
         aria-disabled={!chat}
         aria-description={chat && !chat.group ? lang.tx("Call back") : undefined}
         onClick={open}
+        onFocus={reach}
+        onKeyUp={reachByTab}
       >
         {chat ? <Avatar of={chat} size={46} /> : <IconOrb name="person" size={46} />}
         <span className={styles.lines}>

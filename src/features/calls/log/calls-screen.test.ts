@@ -51,3 +51,45 @@ test("a missed call's card leads to its row, where the log is filtered, exported
   await page.getByRole("button", { name: "Back to the chat" }).click();
   await page.getByTestId(`chat-${friend.chatId}`).waitFor();
 }, 180_000);
+
+test("after a call, and once another was removed, the next key rings nobody", async () => {
+  const { page, friend } = await inChat({ width: 1280, height: 720 });
+  await inWindow(
+    page,
+    ({ calls, clock, home }, peer) => {
+      for (const [offset, callId] of ["one", "two", "three"].entries()) {
+        const offerTs = clock.now() / 1000 - 100 * (offset + 1);
+        const call = { callId, incoming: false, offerTs, peer, show: true, video: false };
+        calls.log.recordCall(call, "noAnswer", 0);
+      }
+      home.closePane();
+      home.show(1);
+    },
+    friend.app.relayAccountId ?? "",
+  );
+  const { keyboard } = page;
+  const rows = page.getByTestId("call-row");
+  const end = page.getByRole("button", { name: "End call" });
+  await rows.first().getByRole("button").focus();
+  await keyboard.press("Shift+F10");
+  await page.getByRole("button", { name: "Remove from call history" }).press("Enter");
+  await page.getByRole("button", { name: "Remove", exact: true }).press("Enter");
+  await expect.poll(() => rows.count()).toBe(2);
+  await rows.first().locator(":focus").waitFor();
+  await keyboard.press("Enter");
+  for (const [key, count] of [
+    ["ArrowDown", 3],
+    ["ArrowUp", 4],
+  ] as const) {
+    await keyboard.press(key);
+    await keyboard.press("Enter");
+    await end.click();
+    await expect
+      .poll(() => inWindow(page, ({ calls }) => calls.engine.phase), { timeout: 20_000 })
+      .toBe("idle");
+    await rows.locator(":focus").waitFor();
+    expect(await rows.count()).toBe(count);
+    await keyboard.press("Space");
+  }
+  expect(await inWindow(page, ({ calls }) => calls.log.entries.length)).toBe(4);
+}, 120_000);
