@@ -1,7 +1,7 @@
 import { text } from "node:stream/consumers";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
-import { inChat, inWindow } from "#test/at-home.ts";
+import { friendOf, inChat, inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
 
 test("a missed call's card leads to its row, where the log is filtered, exported and cleared", async () => {
@@ -53,43 +53,40 @@ test("a missed call's card leads to its row, where the log is filtered, exported
 }, 180_000);
 
 test("after a call, and once another was removed, the next key rings nobody", async () => {
-  const { page, friend } = await inChat({ width: 1280, height: 720 });
+  const home = await inChat({ width: 1280, height: 720 });
+  const { page, friend } = home;
+  const cy = await friendOf(home, "Cy");
   await inWindow(
     page,
-    ({ calls, clock, home }, peer) => {
-      for (const [offset, callId] of ["one", "two", "three"].entries()) {
-        const offerTs = clock.now() / 1000 - 100 * (offset + 1);
-        const call = { callId, incoming: false, offerTs, peer, show: true, video: false };
+    ({ calls, clock, home }, peers) => {
+      for (const [place, peer] of peers.entries()) {
+        const offerTs = clock.now() / 1000 - 100 * (place + 1);
+        const call = { callId: `${place}`, incoming: false, offerTs, peer, show: true, video: false };
         calls.log.recordCall(call, "noAnswer", 0);
       }
       home.closePane();
       home.show(1);
     },
-    friend.app.relayAccountId ?? "",
+    [friend, cy, friend].map(({ app }) => app.relayAccountId ?? ""),
   );
   const { keyboard } = page;
   const rows = page.getByTestId("call-row");
-  const end = page.getByRole("button", { name: "End call" });
   await rows.first().getByRole("button").focus();
   await keyboard.press("Shift+F10");
   await page.getByRole("button", { name: "Remove from call history" }).press("Enter");
   await page.getByRole("button", { name: "Remove", exact: true }).press("Enter");
-  await expect.poll(() => rows.count()).toBe(2);
-  await rows.first().locator(":focus").waitFor();
+  await rows.filter({ hasText: "Cy" }).locator(":focus").waitFor();
   await keyboard.press("Enter");
-  for (const [key, count] of [
-    ["ArrowDown", 3],
-    ["ArrowUp", 4],
-  ] as const) {
+  for (const key of ["ArrowDown", "ArrowUp"]) {
     await keyboard.press(key);
     await keyboard.press("Enter");
-    await end.click();
+    await page.getByRole("button", { name: "End call" }).click();
     await expect
       .poll(() => inWindow(page, ({ calls }) => calls.engine.phase), { timeout: 20_000 })
       .toBe("idle");
     await rows.locator(":focus").waitFor();
-    expect(await rows.count()).toBe(count);
     await keyboard.press("Space");
   }
-  expect(await inWindow(page, ({ calls }) => calls.log.entries.length)).toBe(4);
+  const names = await rows.evaluateAll((all) => all.map(({ textContent }) => textContent?.slice(1, 3)));
+  expect(names).toEqual(["Cy", "Be", "Cy", "Be"]);
 }, 120_000);
