@@ -73,7 +73,7 @@ export function PinEntry({ length = 6, onComplete, enabled = true, error, hint, 
         />
       </div>
       <div className={styles.line} role={error === undefined ? undefined : "alert"}>
-        {line !== undefined && <Text {...worded(line)} maxLines={2} />}
+        {line !== undefined && <Text {...worded(line)} />}
       </div>
       <div className={styles.pad} inert={!enabled} data-pin-pad data-quick>
         {digits.map(key)}
