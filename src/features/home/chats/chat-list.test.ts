@@ -77,11 +77,11 @@ test("a message that comes while the pointer is on its way to a chat puts no oth
   const top = () => ids(list.listing.main).split(" ").slice(0, 2).join(" ");
   expect(top()).toBe("bea ann");
   list.holdRows();
-  await clock.skip(900);
+  await clock.skip(700);
   list.holdRows();
   await write(ann, "just now");
   app.requests.quarantine(chat("stranger").contact.id);
-  await clock.skip(900);
+  await clock.skip(700);
   expect([top(), ids(list.listing.requests)]).toEqual(["bea ann", ""]);
   await clock.skip(100);
   expect([top(), ids(list.listing.requests)]).toEqual(["ann bea", "stranger"]);

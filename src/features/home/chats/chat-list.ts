@@ -33,7 +33,7 @@ export interface Listing extends Record<Section, readonly Conversation[]> {
 }
 
 /** Whoever aims at a row clicks within this time after the pointer has come to rest. */
-const aimLasts = 1000;
+const aimLasts = 800;
 
 /** Which chats the user sees, and in which section and order. */
 export class ChatList {
@@ -70,7 +70,7 @@ export class ChatList {
     return this.#listing;
   }
 
-  /** The pointer moves over the rows. Until it rests, none comes or moves: the click would open a neighbour. */
+  /** The pointer moves, maybe to a row. Until it rests, none comes or moves: the click would open a neighbour. */
   holdRows(): void {
     this.#letRowsGo();
     this.#aim = this.app.clock.after(aimLasts, () => {

@@ -25,6 +25,12 @@ export function ChatsScreen() {
   const list = useMemo(() => new ChatList(here.app), [here.app]);
   useEffect(() => list.follow(), [list]);
   useEffect(() => here.app.presence.polls.followList(), [here.app]);
+  useEffect(() => {
+    const over = new AbortController();
+    // Anywhere in the window: most clicks on a chat come from the one that is open.
+    window.addEventListener("pointermove", () => list.holdRows(), { signal: over.signal });
+    return () => over.abort();
+  }, [list]);
   const { quick, anyUnread } = useApp(() => ({
     quick: list.listing.quick,
     anyUnread: list.listing.anyUnread,
@@ -73,13 +79,7 @@ export function ChatsScreen() {
           onSubmit={() => attempt(here, openFirst)}
         />
       </search>
-      <div
-        ref={scroller}
-        className={styles.scroller}
-        data-scrolls
-        data-testid="chats-list"
-        onPointerMove={() => list.holdRows()}
-      >
+      <div ref={scroller} className={styles.scroller} data-scrolls data-testid="chats-list">
         <div className={styles.content}>
           <StatusCards />
           <StoryStrip />
