@@ -70,6 +70,8 @@ export class Newcomer {
     await this.page.getByPlaceholder("Paste their invite link").click();
     await this.page.keyboard.insertText(invite);
     await this.picture("5-invite");
+    // The first leads to the label, which may stay empty.
+    await this.page.keyboard.press("Enter");
     await this.page.keyboard.press("Enter");
   }
 
