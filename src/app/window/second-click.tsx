@@ -37,7 +37,9 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
     else drop(click);
   };
   const noteWriting = ({ target, timeStamp }: Event) => {
-    if (target instanceof Element) written = { into: new WeakRef(target), at: timeStamp };
+    // Files are chosen in a window of the system, which has had its own Enter.
+    if (target instanceof Element && !target.matches("[type=file]"))
+      written = { into: new WeakRef(target), at: timeStamp };
   };
   let begun: { key: string; into: WeakRef<Element>; at: number } | undefined;
   const judgeKey = (press: KeyboardEvent) => {

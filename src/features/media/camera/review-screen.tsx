@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -67,8 +67,20 @@ export function ReviewScreen({
     setFailed(false);
   }
 
+  /** Held down on the shutter, the key must not send what it has just taken. */
+  function sendByEnter({ currentTarget, key, repeat, target }: KeyboardEvent): void {
+    if (key === "Enter" && !repeat && target === currentTarget) send.run();
+  }
+
   return (
-    <div ref={page} className={styles.page} role="dialog" tabIndex={-1} aria-label={lang.tx("Review")}>
+    <div
+      ref={page}
+      className={styles.page}
+      role="dialog"
+      tabIndex={-1}
+      aria-label={lang.tx("Review")}
+      onKeyDown={sendByEnter}
+    >
       <div className={styles.middle} inert={send.busy}>
         {review.photo && <BytesPicture bytes={review.photo} testId="camera-review-photo" />}
         {address && <ReviewVideo address={address} trim={trim} onTrim={changeTrim} />}

@@ -234,7 +234,8 @@ test(
     await velmura.disk.free();
 
     await pick("Media", path, samplePath("clip.mp4"));
-    await page.getByRole("dialog", { name: "Review" }).getByRole("button", { name: "Send" }).click();
+    await page.locator("[role=dialog]:focus", { hasText: "One-time" }).waitFor();
+    await page.keyboard.press("Enter");
     await sendWith("The short one");
     const [long, short] = (await arrived(2)).sort((a, b) => b.bytes.length - a.bytes.length);
     expect([long?.mediaKind, long?.bytes.equals(untagged(film))]).toEqual(["video", true]);

@@ -131,6 +131,19 @@ test("a picked photo that can't be read any more doesn't keep the others back", 
   ]);
 });
 
+test.each([
+  ["photo", attachFromDevice, photo()],
+  ["document", attachFileFromDevice, file("b.pdf")],
+])("where one %s of several fails, the caption has gone with the others", async (kind, attach, one) => {
+  const { answer, choose, gates, sent, visit } = await user();
+  // A photo is looked at before its caption is asked for.
+  let looks = kind === "photo" ? 2 : 0;
+  const read = (...part: number[]) => (looks-- > 0 ? one.read(...part) : Promise.reject(new Error("gone")));
+  choose(one, { ...one, read });
+  await answer(attach(gates), plain("Look"));
+  expect([sent().map(({ text }) => text), visit.draft.text]).toEqual([["Look"], ""]);
+});
+
 test("a choice of large photos doesn't fill the memory while its caption is written", async () => {
   const { a, app, asked, choose, gates, pictures } = await user();
   const large = { bytes: new Uint8Array(20_000_000), width: 2048, height: 1536 };
@@ -149,22 +162,17 @@ test("dropped photos can be seen once, and odd files go before them with one cap
   oneShot.arm({ replyTo: question, viewOnce: true });
   const files = [
     file("moving.png", sample("blink.gif")),
-    file("../../clip.mp4"),
     file("not.jpg"),
     file("bomb.png", png(9000, 9000)),
     file("empty.mp4", new Uint8Array()),
     large(`${"ü/".repeat(300)}.zip`),
   ];
-  const [video, rest] = await answer(sendDropped(gates, { files, folders: 1 }), undefined, plain("All"), {
+  const [rest] = await answer(sendDropped(gates, { files, folders: 1 }), plain("All"), {
     caption: "Look",
     viewOnce: true,
   });
   expect(told()).toBe("Folders cannot be sent — drop the files inside them");
-  expect([video?.isVideo, rest?.count, rest?.warning]).toEqual([
-    true,
-    4,
-    expect.stringContaining("View once doesn’t"),
-  ]);
+  expect([rest?.count, rest?.warning]).toEqual([4, expect.stringContaining("View once doesn’t")]);
   const facts = (one: Message) => [one.contentType, one.text, one.replyToText, one.viewOnce];
   expect(sent().map(facts)).toEqual([
     ["image/jpeg", "All", "Well?", false],
@@ -182,13 +190,27 @@ test("dropped photos can be seen once, and odd files go before them with one cap
   ]);
 });
 
+test("whoever cancels one of several dropped files is asked about no other, and nothing more goes", async () => {
+  const { answer, app, gates, sent } = await user();
+  const files = [photo(), file("a.pdf"), file("clip.mp4")];
+  const drop = () => sendDropped(new Gates(gates.here, gates.visit), { files, folders: 0 });
+  const atReview = drop();
+  const review = await vi.waitUntil(() => app.pages.stack.at(-1), 30_000);
+  review.close(undefined);
+  await atReview;
+  await answer(drop(), undefined);
+  expect([sent(), app.pages.stack]).toEqual([[], []]);
+  await answer(drop(), plain("The film"), undefined);
+  expect([sent(), app.pages.stack]).toMatchObject([[{ text: "The film" }], []]);
+});
+
 test("view-once from the camera or the sheet is armed by Send alone", async () => {
   const { answer, gates, oneShot, sent } = await user();
   const captured = { file: photo(), isVideo: false, viewOnce: true };
   const [sheet] = await answer(sendCaptured(gates, captured), undefined);
   expect([sheet?.viewOnce, oneShot.isArmed, sent()]).toEqual([true, false, []]);
   oneShot.arm({ viewOnce: true });
-  await answer(sendCaptured(gates, captured), plain());
+  await answer(sendCaptured(new Gates(gates.here, gates.visit), captured), plain());
   expect([sent(), oneShot.isArmed]).toMatchObject([[{ mediaName: "photo.jpg", viewOnce: false }], false]);
 });
 
@@ -235,7 +257,7 @@ test("a large video that wouldn't vanish goes only when the user agrees", async 
   oneShot.arm({ viewOnce: true });
   await answer(attachFromDevice(gates), false);
   expect(sent()).toEqual([]);
-  await answer(attachFromDevice(gates), true);
+  await answer(attachFromDevice(new Gates(gates.here, gates.visit)), true);
   expect([sent(), oneShot.armed.viewOnce]).toMatchObject([
     [{ contentType: "video/webm", viewOnce: false }],
     true,
@@ -453,7 +475,8 @@ test("in a chat with a timer, the user learns first that a document or a large v
   const asked = [];
   for (const one of [file("a.pdf"), large("film.mp4"), photo()]) {
     choose(one);
-    asked.push(...(await answer(attachFileFromDevice(gates), undefined)));
+    const road = attachFileFromDevice(new Gates(gates.here, visit));
+    asked.push(...(await answer(road, undefined)));
   }
   expect(asked).toMatchObject([
     { warning: expect.stringContaining("won’t disappear") },

@@ -4,12 +4,16 @@ import { videoTypeOf } from "#features/media/composing/file-types.ts";
 import { orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { admitPicture } from "#records/media/picture.ts";
-import type { Gates } from "./gates.ts";
+import { Gates } from "./gates.ts";
 
 export function attachCamera(gates: Gates): Promise<void> {
   const { here, visit } = gates;
   return orTell(visit, "attach_camera", "Could not open camera", () =>
-    withCamera(here, async (captured) => (await sendCaptured(gates, captured)) || visit.isOver),
+    // Each time, since whoever cancels the caption is led back to what they have taken.
+    withCamera(
+      here,
+      async (captured) => (await sendCaptured(new Gates(here, visit), captured)) || visit.isOver,
+    ),
   );
 }
 
@@ -28,6 +32,7 @@ export async function attachPickedVideo(gates: Gates, file: ChosenFile): Promise
     if (await gates.largeItem(file, true)) return;
     const reviewed = gates.goesOn() && (await reviewVideo(gates.here, file));
     if (reviewed) await sendCaptured(gates, reviewed);
+    else gates.cancel();
   });
 }
 
@@ -41,7 +46,7 @@ async function captionAndSend(gates: Gates, { file, isVideo, viewOnce }: Capture
   const asked = gates.captionSheet({ count: 1, media: true, isVideo, preview, viewOnce });
   const caption = await asked.finally(release);
   if (caption === undefined) return false;
-  const send = () =>
+  return draft.sendWith(caption, (went) =>
     draft.oneShot.spendOnMedia(async (armed) => {
       const options = { ...armed, caption, perms: "armed" as const };
       list.scrollToBottom();
@@ -50,7 +55,8 @@ async function captionAndSend(gates: Gates, { file, isVideo, viewOnce }: Capture
         : await handovers.sendCopy(conversation, file, (path, perms) =>
             sending.sendVideo(conversation, path, { ...options, contentType: videoTypeOf(file), perms }),
           );
+      if (sent) went();
       return sent !== undefined;
-    });
-  return draft.sendWith(caption, send);
+    }),
+  );
 }

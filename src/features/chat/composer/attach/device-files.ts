@@ -53,7 +53,9 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
     await sendItem(visit, item, { caption, perms });
   };
   const { handovers } = visit.app.media;
-  await visit.draft.sendWith(caption, () => handovers.sendEach(visit.conversation, files, send));
+  await visit.draft.sendWith(caption, (went) =>
+    handovers.sendEach(visit.conversation, files, (file, perms) => send(file, perms).then(went)),
+  );
 }
 
 /** Known by its name and its first bytes, without being read. */

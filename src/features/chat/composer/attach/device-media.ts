@@ -87,16 +87,17 @@ export async function sendTogether(
   items: readonly MediaBatchItem[],
   caption: string,
 ): Promise<void> {
-  const send = () =>
+  await draft.sendWith(caption, (went) =>
     draft.oneShot.spendOnMedia(async (options) => {
       list.scrollToBottom();
       const { sent, takenBack } = await app.media.albums.sendMediaBatch(conversation, items, caption, {
         ...options,
         perms: "armed",
       });
+      if (sent.length > 0) went();
       return sent.length + takenBack.length === items.length;
-    });
-  await draft.sendWith(caption, send);
+    }),
+  );
 }
 
 /** While the user writes the caption. What isn't a message soon after Send would be lost with a reload. */

@@ -95,7 +95,9 @@ async function sendFiles(gates: Gates, picks: readonly DataPick[]): Promise<void
       return handovers.sendCopy(conversation, file, send, perms);
     });
   };
-  await draft.sendWith(caption, () => handovers.sendEach(conversation, files, sendOne));
+  await draft.sendWith(caption, (went) =>
+    handovers.sendEach(conversation, files, (file, perms) => sendOne(file, perms).then(went)),
+  );
 }
 
 /** As one from the computer goes: reviewed, or in parts when it is too large for that. */

@@ -28,8 +28,13 @@ export interface Sent {
   readonly perms?: number;
 }
 
-/** What every attachment passes on its way out of a chat: the caption sheet, the size check, and the way for large items. */
+/**
+ * What attachments that were chosen together pass on their way out of a chat: the caption sheet, the size check, and the way for large
+ * items.
+ */
 export class Gates {
+  #isCancelled = false;
+
   constructor(
     readonly here: Place,
     readonly visit: Visit,
@@ -37,10 +42,16 @@ export class Gates {
 
   /** Ask before the next item of a choice. Whoever left while an earlier one was prepared believes that all will go. */
   goesOn(): boolean {
+    if (this.#isCancelled) return false;
     const { app, conversation, isOver } = this.visit;
     if (isOver && !app.ended.aborted && app.conversations.has(conversation))
       this.#refuse("You left the chat, so the remaining items were not sent.");
     return !isOver;
+  }
+
+  /** The user has closed a dialog without Send: what they are still to be asked about doesn't go either. */
+  cancel(): void {
+    this.#isCancelled = true;
   }
 
   /** Gives the caption, or nothing when nothing is to be sent. What the user chose for view-once is armed only with Send. */
@@ -62,6 +73,7 @@ export class Gates {
       warning: asked.media ? undefined : this.#notApplied({ hasFiles }),
       until: visit.ended,
     });
+    if (!answer) this.cancel();
     if (!answer || visit.isOver) return undefined;
     if (asked.media) oneShot.arm({ viewOnce: answer.viewOnce });
     return answer.caption;
@@ -129,6 +141,7 @@ export class Gates {
     const title: Words = ["Send {0}?", withoutBidi(name) ?? ""];
     const goes =
       !body || (await velmuraConfirm(this.here, { icon: "timer", title, body, confirmLabel: "Send anyway" }));
+    if (!goes) this.cancel();
     return goes && !this.visit.isOver;
   }
 

@@ -31,7 +31,8 @@ export async function pasteMedia(gates: Gates, pasted?: Transferred): Promise<vo
     if (!item) return visit.snack("Could not read the pasted picture", briefly);
     const hasFiles = !item.picture && !isAudioNote(type, item.name, item.bytes);
     const caption = await gates.captionSheet({ count: 1, preview: item.picture, hasFiles });
-    if (caption !== undefined) await visit.draft.sendWith(caption, () => sendItem(visit, item, { caption }));
+    if (caption !== undefined)
+      await visit.draft.sendWith(caption, (went) => sendItem(visit, item, { caption }).then(went));
   });
 }
 

@@ -125,18 +125,19 @@ export class Draft {
   }
 
   /**
-   * Sends what this caption is for, and gives whether it went. When that fails, as with a full disk, or `send` gives false, the words are
+   * Sends what this caption is for. `send` calls `went` for each item that has gone with it. Without any, as with a full disk, the words are
    * back in the field: nobody should have to write them again.
    */
-  async sendWith(caption: string, send: () => Promise<unknown>): Promise<boolean> {
-    let went = false;
+  async sendWith<Result>(caption: string, send: (went: () => void) => Promise<Result>): Promise<Result> {
+    let hasGone = false;
     try {
-      went = (await send()) !== false;
-      return went;
+      return await send(() => {
+        hasGone = true;
+      });
     } finally {
       const { app, conversation } = this.visit;
       const isWanted = caption !== "" && app.conversations.byId(conversation.contact.id) !== undefined;
-      if (!went && isWanted) this.#bringBack({ text: caption });
+      if (!hasGone && isWanted) this.#bringBack({ text: caption });
     }
   }
 
