@@ -145,8 +145,8 @@ export class Receipts extends Family {
     const teller = from === relayAccountId ? undefined : from;
     if (told.size === 0) return;
     await Promise.all([
-      messageStore.upgradeStatusByWire([...told], kind, at, teller),
       teller && this.app.groups.isFellow(teller) && messageStore.addDeliveredBy([...told], teller),
+      messageStore.upgradeStatusByWire([...told], kind, at, teller),
     ]);
   }
 

@@ -153,11 +153,14 @@ export function setReadBy(db: Database, conversation: string, id: string, member
   changeMessages(db, conversation, id, { read_by: listText(members) });
 }
 
-/** For own messages in the member's groups. */
+/**
+ * For own messages in the member's groups, before their status rises. Where some members had them already and it isn't known which, a list of
+ * those who tell it again would have all others pass for lacking them.
+ */
 export function addDeliveredBy(db: Database, wires: readonly string[], member: string): void {
   db.run(
     `UPDATE messages SET delivered_by = json_insert(COALESCE(delivered_by, '[]'), '$[#]', ?)
-    WHERE wire_id IN (SELECT value FROM json_each(?)) AND mine = 1
+    WHERE wire_id IN (SELECT value FROM json_each(?)) AND mine = 1 AND (status < 2 OR delivered_by IS NOT NULL)
       AND +contact_id IN (SELECT 'g:' || gid FROM group_members WHERE account_id = ?)
       AND NOT EXISTS (SELECT 1 FROM json_each(delivered_by) WHERE value = ?)`,
     member,

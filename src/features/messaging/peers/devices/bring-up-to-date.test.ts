@@ -143,7 +143,7 @@ test("what came long ago isn't new on a friend's next computer, when its writer 
   const { a, b, gid } = await chainedTrio();
   await a.app.contacts.addContact("", "", idOf(b));
   const hello = await sayIn(a, gid, "Hello");
-  await a.clock.skip(minutes(1));
+  await a.clock.skip(minutes(30));
   const chat = `g:${gid}`;
   const earlier = messageToJson({ ...hello, status: "delivered", deliveredBy: new Set() });
   const path = await backupOf(a, {
