@@ -13,7 +13,7 @@ const title = "MESSAGE REQUESTS";
 /** Strangers who wrote first, each with what the user can answer. */
 export const RequestsSection = memo(function RequestsSection({ chats }: { chats: readonly Conversation[] }) {
   return (
-    <section>
+    <section className={styles.section}>
       <div className={styles.heading}>
         <GradientText as="h2">{title}</GradientText>
         <span>{chats.length}</span>
