@@ -77,7 +77,12 @@ test("Enter ticks nobody beside the one who was clicked on, and takes no colour 
   await page.keyboard.press("Enter");
   await expect.poll(() => search.inputValue()).toBe("");
   await page.getByText("1 selected").waitFor();
-  await page.keyboard.press("Escape");
+  // The next name is looked for, and isn't added to the group's.
+  await page.getByLabel("Group name").click();
+  await page.getByRole("main").getByRole("checkbox").last().click();
+  await page.keyboard.type("jo");
+  expect(await search.inputValue()).toBe("jo");
+  for (const _ of ["search", "page"]) await page.keyboard.press("Escape");
 
   await goToSettings(page, "Experience", "Appearance", "Custom Themes");
   for (const row of ["theme-menu-chat", "bubble-row-sent", "swatch-Bubble"])

@@ -40,7 +40,7 @@ export function leaveCursorByClicks(): () => void {
 }
 
 /** The button, link or box that a click there presses. */
-function buttonAt(target: Element): HTMLElement | undefined {
+export function buttonAt(target: Element): HTMLElement | undefined {
   const near = target.closest<HTMLElement>(`label, ${buttons}`);
   const button = near instanceof HTMLLabelElement ? near.control : near;
   if (!button?.matches(buttons)) return undefined;

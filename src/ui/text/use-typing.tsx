@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from "react";
+import { buttonAt } from "../gestures/leave-cursor.tsx";
 import { useInReach } from "../reach.tsx";
 import { hasTouchKeyboard } from "./touch-keyboard.tsx";
 
@@ -15,7 +16,7 @@ export function useTyping(field: RefObject<HTMLElement | null>): void {
       const { activeElement } = document;
       // Keys and screen readers click without a count, and so does the right button.
       const isPointer = detail > 0 || button === 2;
-      const isWriting = activeElement?.matches(":read-write") && !(target as Element).closest("a, button");
+      const isWriting = activeElement?.matches(":read-write") && !buttonAt(target as Element);
       if (!isPointer || hasTouchKeyboard() || isWriting) return;
       // The cursor would take along what is still marked.
       if (getSelection()?.isCollapsed === false) (activeElement as HTMLElement).blur();
