@@ -31,8 +31,11 @@ export const mediaKinds = [
 ] as const;
 export type MediaKind = (typeof mediaKinds)[number];
 
-/** These always have the timer of their chat. Of all other kinds, some stay whatever that is. */
+/** These go by the timer of their chat, unless they have one of their own. Of all other kinds, some stay whatever that is. */
 export const withChatTimer: ReadonlySet<MediaKind> = new Set(["none", "image", "voice"]);
+
+/** As `timerSetAt`: it has come without a timer, and its writer's program doesn't say by which setting it goes. */
+export const unsaid = -1;
 
 /** What can be sent during a call, and is listed there. */
 export const attachable: ReadonlySet<MediaKind> = new Set(["image", "video", "file", "voice"]);
@@ -105,6 +108,11 @@ export interface Message {
    * negative number.
    */
   expiresAt: number;
+  /**
+   * By which setting of its chat's timer it goes: when that was set, 0 where none was known, or `unsaid`. None for a message that has a timer
+   * of its own or stays on purpose, whatever is set later.
+   */
+  timerSetAt?: number | undefined;
   system: boolean;
   perms: number;
   labels: string[];
@@ -279,6 +287,7 @@ export function messageToJson(message: Message): Json {
     mkey: message.mediaKey,
     // Whoever reads this can't send it, so its time counts from its writing.
     exp: (message.expiresAt < 0 ? message.ts - message.expiresAt : message.expiresAt) || undefined,
+    tts: message.timerSetAt,
     sys: message.system || undefined,
     pm: message.perms || undefined,
     en: message.echoTag,
@@ -355,6 +364,7 @@ export function messageFromJson(json: Json): Message {
     mediaSize: integer("sz"),
     mediaKey: text("mkey"),
     expiresAt: integer("exp") ?? 0,
+    timerSetAt: integer("tts"),
     system,
     perms: integer("pm") ?? 0,
     echoTag: text("en"),

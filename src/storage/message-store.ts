@@ -286,9 +286,9 @@ export class MessageStore {
     return dated;
   }
 
-  setTimerSince(chat: string, setAt: number, lasts: number, now: number): string[] {
-    const changed = this.#db.transaction(() => changes.setTimerSince(this.#db, chat, setAt, lasts, now));
-    this.#copy.followChat(chat, (copy) => changes.setTimerSince(copy, chat, setAt, lasts, now));
+  followTimer(chat: string, setting: changes.TimerInForce, now: number): string[] {
+    const changed = this.#db.transaction(() => changes.followTimer(this.#db, chat, setting, now));
+    this.#copy.followChat(chat, (copy) => changes.followTimer(copy, chat, setting, now));
     return changed;
   }
 

@@ -1,6 +1,14 @@
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import { chatAt, type Device, type Step, type Subject, storedAt, type World } from "./world.ts";
+import {
+  chatAt,
+  type Device,
+  differentTimers,
+  type Step,
+  type Subject,
+  storedAt,
+  type World,
+} from "./world.ts";
 
 /** A text that was accepted, as it should be in the end. */
 interface Said {
@@ -16,6 +24,8 @@ interface Said {
   reaction?: string | undefined;
   /** Devices that may or may not have it, and in any state: a chat was deleted. */
   readonly excused: Set<Device>;
+  /** It has no timer of its own, and all devices hear of each setting by which it could go. */
+  hasSharedTimer: boolean;
 }
 
 const day = 86_400;
@@ -24,6 +34,8 @@ const day = 86_400;
 export function chatting({ devices, dice }: World): Subject {
   const said: Said[] = [];
   const timers = new Map<Device, number>();
+  /** With a deleted chat, a timer may go that not all have heard of. */
+  let isTimerShared = true;
   let count = 0;
 
   const step = (
@@ -59,7 +71,16 @@ export function chatting({ devices, dice }: World): Subject {
     // Some disappear after 20 seconds, on every device.
     const isGone = dice.below(5) === 0;
     await outgoing.sendMessage(chat, text, { wireId: wire, ...(isGone && { msgTtlSec: 20 }) });
-    said.push({ author, wire, text, isGone, isKeptBack: false, deletedAt: new Set(), excused: new Set() });
+    said.push({
+      author,
+      wire,
+      text,
+      isGone,
+      isKeptBack: false,
+      deletedAt: new Set(),
+      excused: new Set(),
+      hasSharedTimer: isTimerShared && !isGone,
+    });
     return `writes "${text}"${isGone ? " for 20 s" : ""}`;
   });
 
@@ -118,6 +139,7 @@ export function chatting({ devices, dice }: World): Subject {
     await device.phone.app.disappearing.setDisappearing(chat, seconds);
     timers.clear();
     for (const other of devices) if (chatAt(other)) timers.set(other, seconds);
+    isTimerShared = timers.size === devices.length;
     return `sets the timer to ${seconds} s`;
   });
 
@@ -126,8 +148,10 @@ export function chatting({ devices, dice }: World): Subject {
     const waiting = (await messageStore.loadOutbox()).filter(({ outlivesChat }) => !outlivesChat);
     // Also when it fails: the disk may have run full only after the history.
     timers.clear();
+    isTimerShared = false;
     await conversations.deleteConversation(chat);
     for (const one of said) {
+      one.hasSharedTimer = false;
       const isDropped = waiting.some(({ wire }) => wire === one.wire);
       for (const other of isDropped ? devices : [device]) one.excused.add(other);
     }
@@ -156,6 +180,18 @@ export function chatting({ devices, dice }: World): Subject {
     return faults.map((fault) => `${device.name} ${fault}`);
   }
 
+  async function differences(): Promise<string[]> {
+    const stored = new Map<Device, Message[]>();
+    for (const device of devices) stored.set(device, await storedAt(device, chatAt(device)));
+    return said.flatMap(({ hasSharedTimer, text, wire }) => {
+      if (!hasSharedTimer) return [];
+      const found = devices.map((device) => {
+        return [device, stored.get(device)?.find(({ wireId }) => wireId === wire)] as const;
+      });
+      return differentTimers(text, new Map(found));
+    });
+  }
+
   return {
     steps: [write, edit, react, unsend, keepBack, deleteHere, setTimer, deleteChat],
     async release() {
@@ -164,6 +200,6 @@ export function chatting({ devices, dice }: World): Subject {
         if (chat) device.phone.app.requests.acceptRequest(chat);
       }
     },
-    faults: async () => (await Promise.all(devices.map(faultsAt))).flat(),
+    faults: async () => (await Promise.all([...devices.map(faultsAt), differences()])).flat(),
   };
 }

@@ -1,10 +1,11 @@
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, isMember } from "#records/group.ts";
+import type { Message } from "#records/message.ts";
 import { minutes } from "../clock.ts";
 import { makeGroup, shareChains, writtenAt } from "../groups.ts";
 import { idOf } from "../letters.ts";
 import { phones } from "../phone.ts";
-import { type Crowd, type Device, Dice, type Step, type Subject } from "./world.ts";
+import { type Crowd, type Device, Dice, differentTimers, type Step, type Subject } from "./world.ts";
 
 /** Four accounts, of which only Ann knows the others. She has made a group with two of them, and Bob has a tablet. */
 export interface GroupWorld extends Crowd {
@@ -40,7 +41,7 @@ export async function newGroupWorld(seed: number): Promise<GroupWorld> {
   return { ann: devices[0] as Device, devices, dice: new Dice(seed), gid };
 }
 
-/** Texts, edits and unsends in a group whose members change, over a relay that holds back, doubles and reorders. */
+/** Texts, edits, unsends and timers in a group whose members change, over a relay that holds back, doubles and reorders. */
 export function groupChatting({ ann, devices, dice, gid }: GroupWorld): Subject {
   const said: Said[] = [];
   const accounts = [...new Set(devices.map(({ account }) => account))];
@@ -91,6 +92,14 @@ export function groupChatting({ ann, devices, dice, gid }: GroupWorld): Subject 
     return `edits to "${message.text}"`;
   });
 
+  const setTimer = step(3, async (device, chat) => {
+    if (device !== ann) return undefined;
+    const days = dice.below(3);
+    await device.phone.clock.skip(1);
+    await device.phone.app.disappearing.setDisappearing(chat, days * 86_400);
+    return `sets the timer to ${days} days`;
+  });
+
   /** The authors are told. */
   const read = step(5, async ({ phone }, chat) => {
     phone.app.readMarks.markRead(chat);
@@ -132,12 +141,17 @@ export function groupChatting({ ann, devices, dice, gid }: GroupWorld): Subject 
     },
   };
 
+  /** Since that text was written. */
+  function hasStayed(account: string, { seen }: Said): boolean {
+    return (since.get(account) ?? Number.POSITIVE_INFINITY) <= seen.epoch;
+  }
+
   /** What a device may have of a text; undefined stands for nothing. */
-  function allowed({ account }: Device, { author, isUnsent, seen, versions }: Said): (string | undefined)[] {
-    const stayed = (member: string) => (since.get(member) ?? Number.POSITIVE_INFINITY) <= seen.epoch;
+  function allowed({ account }: Device, one: Said): (string | undefined)[] {
+    const { author, isUnsent, seen, versions } = one;
     const wasOut = !seen.members.includes(account) && (lastAdded.get(account) ?? 0) <= seen.epoch;
     if (wasOut) return [undefined];
-    if (!stayed(account) || !stayed(author.account)) return [undefined, ...versions];
+    if (!hasStayed(account, one) || !hasStayed(author.account, one)) return [undefined, ...versions];
     if (isUnsent) return [undefined];
     return versions.slice(-1);
   }
@@ -159,8 +173,20 @@ export function groupChatting({ ann, devices, dice, gid }: GroupWorld): Subject 
     return faults.map((fault) => `${device.name} ${fault}`);
   }
 
+  async function differences(): Promise<string[]> {
+    const stored = new Map<Device, Message[]>();
+    for (const device of devices) stored.set(device, await writtenAt(device.phone, gid));
+    return said.flatMap((one) => {
+      const there = devices.filter(({ account }) => hasStayed(account, one));
+      const found = there.map((device) => {
+        return [device, stored.get(device)?.find(({ wireId }) => wireId === one.wire)] as const;
+      });
+      return hasStayed(one.author.account, one) ? differentTimers(one.versions.join(), new Map(found)) : [];
+    });
+  }
+
   return {
-    steps: [write, change, read, addOrRemove, loseAnswer, onTheWay],
+    steps: [write, change, setTimer, read, addOrRemove, loseAnswer, onTheWay],
     async release() {
       const { test } = ann.phone.relay;
       for (const release of held.values()) await release();
@@ -169,6 +195,6 @@ export function groupChatting({ ann, devices, dice, gid }: GroupWorld): Subject 
         test.close(account);
       }
     },
-    faults: async () => (await Promise.all(devices.map(faultsAt))).flat(),
+    faults: async () => (await Promise.all([...devices.map(faultsAt), differences()])).flat(),
   };
 }

@@ -87,6 +87,19 @@ export async function storedAt({ phone }: Device, chat: Conversation | undefined
   });
 }
 
+/** A text that one device keeps longer than another would vanish on one side only. Given is what each of them has of it. */
+export function differentTimers(text: string, found: ReadonlyMap<Device, Message | undefined>): string[] {
+  const lasts = [...found].flatMap(([{ name, phone }, message]) => {
+    if (!message) return [];
+    const left = message.expiresAt > 0 ? message.expiresAt - phone.clock.now() : message.expiresAt;
+    return [{ name, days: Math.round(left / 86_400_000) }];
+  });
+  const differ = new Set(lasts.map(({ days }) => days)).size > 1;
+  return differ
+    ? [`"${text}" lasts ${lasts.map(({ days, name }) => `${days} days at ${name}`).join(", ")}`]
+    : [];
+}
+
 /** None behind the lock, or when it was deleted. */
 export function chatAt({ phone, peer }: Device): Conversation | undefined {
   return phone.app.conversations.byAccount(peer);

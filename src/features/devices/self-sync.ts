@@ -161,7 +161,7 @@ export class SelfSync extends Family {
       ...read.fields,
       ...more,
       wireId: this.#isAnothers(wireId, device) ? undefined : wireId,
-      expiresAt: await disappearing.expiryOf(conversation, read, more.sentAt),
+      ...(await disappearing.timerOf(conversation, read, more.sentAt)),
     });
     await conversations.add(conversation, message);
     this.app.media.arrivals.handleIncomingMedia(conversation, message, read.poster);

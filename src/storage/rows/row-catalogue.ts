@@ -31,6 +31,7 @@ import {
   writePeerDeviceList,
 } from "#records/peer.ts";
 import { readStoryPosting } from "#records/story-posting.ts";
+import { readTimerSettings } from "#records/timer-setting.ts";
 import { readUnsent } from "#records/unsent.ts";
 import { provenVoiceFromJson } from "#records/zidure/communities/proven-voice.ts";
 import { varoViaFromJson } from "#records/zidure/echo-key.ts";
@@ -211,8 +212,13 @@ export abstract class RowCatalogue extends Family {
   /** What the other side was last told to delete, by wire id, and when. */
   readonly unsent = this.byChat("velmura.unsent", mapOf(asInteger), "nothing", "here");
 
-  /** When the timer of a chat was set last. */
-  readonly timerSetAt = this.byChat("velmura.disappearing_at", integer, "nothing", "timer");
+  /** The last settings of a chat's timer. */
+  readonly timerSettings = this.byChat(
+    "velmura.disappearing_at",
+    { read: readTimerSettings },
+    "nothing",
+    "timer",
+  );
 
   // Groups
   /** When each admin last wrote there. Their messages may have disappeared since. */

@@ -142,11 +142,11 @@ export const sections: readonly Section[] = [
           .filter(([, seconds]) => seconds > 0),
       ),
     }),
-    async restore({ disappearing, rows }, fields, chats) {
+    async restore({ disappearing }, fields, chats) {
       for (const [id, seconds] of asMap(fields.disappearing, asInteger)) {
         const chat = chats.idOf(id);
         // It may have been turned off since.
-        if (chat !== undefined && seconds > 0 && !rows.timerSetAt.has(chat))
+        if (chat !== undefined && seconds > 0 && disappearing.setAt(chat) === undefined)
           await disappearing.put(chat, seconds);
       }
     },

@@ -322,10 +322,10 @@ export class Book extends Family {
    * behind, so only the relay's counts.
    */
   async #putRight(): Promise<void> {
-    const { connection, rows } = this.app;
+    const { connection, disappearing, rows } = this.app;
     await connection.checkClock();
     const now = connection.toldByRelay;
-    for (const [chat, at] of [...rows.timerSetAt.all]) if (isAhead(at, now)) rows.timerSetAt.set(chat, now);
+    disappearing.dateNoLater(now);
     for (const [name, one] of [...rows.decisions.all])
       if (one.madeAt === undefined && isAhead(one.at, now)) rows.decisions.set(name, { ...one, at: now });
   }

@@ -1,7 +1,10 @@
 import { Family } from "#core/family.ts";
+import { asObject } from "#core/json.ts";
 import { type Conversation, isForNotes, isGroup, syncKeyFor } from "#records/conversation.ts";
-import { holdsAfter, type Moment } from "#records/last-change.ts";
-import { beginTime, isOver, type Json, type Message, withChatTimer } from "#records/message.ts";
+import { holdsAfter, isAhead, type Moment } from "#records/last-change.ts";
+import { beginTime, isOver, type Json, type Message, unsaid } from "#records/message.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
+import { endOf, settingFor, type TimerSetting, untold, withSetting } from "#records/timer-setting.ts";
 import type { ReadMessage } from "../kinds/read-message.ts";
 import { nextTime } from "../receiving/control.ts";
 
@@ -58,12 +61,12 @@ export class Disappearing extends Family {
     const refusal = this.refusalFor(conversation);
     if (refusal) return refusal;
     const before = this.chosenFor(id);
-    const setBefore = rows.timerSetAt.get(id);
+    const settingsBefore = this.#settingsOf(id);
     // Only a group's admins set its timer, and all members have to follow it.
     if (conversation.group) requests.acceptRequest(conversation);
     const sec = Math.max(0, seconds);
-    const at = nextTime(this.app, setBefore);
-    rows.timerSetAt.set(id, at);
+    const at = nextTime(this.app, this.setAt(id));
+    rows.timerSettings.set(id, withSetting(settingsBefore, { seconds: sec, at, since: untold }));
     try {
       this.#set(id, sec);
       await Promise.all([secureStore.disappearing.save(this.#timers), rows.saved()]);
@@ -71,8 +74,8 @@ export class Disappearing extends Family {
       this.#enter(conversation, sec, at);
     } catch (error) {
       // A timer of which the other side never hears would hold for half of the chat. Another may have come meanwhile.
-      if (rows.timerSetAt.get(id) === at) {
-        rows.timerSetAt.set(id, setBefore);
+      if (this.setAt(id) === at) {
+        rows.timerSettings.set(id, settingsBefore);
         await this.app.aside("disappear_fail", this.put(id, before));
       }
       throw error;
@@ -81,6 +84,16 @@ export class Disappearing extends Family {
     this.app.log("msg", "disappear_set", { sec: seconds });
     this.app.changed(conversation);
     return undefined;
+  }
+
+  /** The relay has taken the user's choice. */
+  noteTold({ chat, content }: OutboxItem): void {
+    const { connection, rows } = this.app;
+    const ctl = asObject(content.ctl);
+    const told = this.#settingsOf(chat).find(({ at, since }) => since === untold && at === ctl?.at);
+    if (ctl?.op !== "disappear" || !told) return;
+    const since = connection.sharedNow;
+    rows.timerSettings.set(chat, withSetting(this.#settingsOf(chat), { ...told, since }));
   }
 
   /**
@@ -94,20 +107,18 @@ export class Disappearing extends Family {
     made: Moment,
   ): Promise<void> {
     const { id } = conversation.contact;
-    const { log, rows } = this.app;
     const chosen = this.chosenFor(id);
-    const setAt = rows.timerSetAt.get(id);
+    const setAt = this.setAt(id);
     const isLate =
       setAt !== undefined &&
       !holdsAfter({ ...made, value: brevity(seconds) }, { at: setAt, value: brevity(chosen) });
-    if (isLate) return log("msg", "late_change_drop", { what: "timer" });
-    const isNews = chosen !== Math.max(0, seconds);
-    rows.timerSetAt.set(id, made.at);
-    await this.put(id, seconds);
-    this.#enter(conversation, seconds, made.at);
-    if (!isNews) return;
+    if (isLate) this.app.log("msg", "late_change_drop", { what: "timer" });
     // Whoever dates it back mustn't take away what was there before they could have told it.
-    await this.#holdSince(conversation, Math.max(made.at, made.takenAt ?? made.at));
+    const since = Math.max(made.at, made.takenAt ?? made.at);
+    if (made.at !== setAt || !isLate) await this.#follow(conversation, { seconds, at: made.at, since });
+    if (isLate) return;
+    this.#enter(conversation, seconds, made.at);
+    if (chosen === Math.max(0, seconds)) return;
     this.app.outgoing.insertSystemNotice(conversation, `${who} ${change(seconds)}`);
     this.app.changed(conversation);
   }
@@ -134,57 +145,97 @@ export class Disappearing extends Family {
     await rows.saved();
   }
 
+  /** When the timer of a chat was set last; nothing where it never was. */
+  setAt(conversation: string): number | undefined {
+    return this.app.rows.timerSettings.get(conversation)?.at(-1)?.at;
+  }
+
+  /** A time that comes of a clock that was ahead would hold against all that is set until then. */
+  dateNoLater(now: number): void {
+    const { timerSettings } = this.app.rows;
+    for (const [chat, settings] of [...timerSettings.all])
+      if (settings.some(({ at }) => isAhead(at, now)))
+        timerSettings.set(
+          chat,
+          settings.map((one) => (isAhead(one.at, now) ? { ...one, at: now } : one)),
+        );
+  }
+
   /** What tells somebody in this chat who may have missed it. Nothing where no timer was ever set. */
   controlFor(conversation: string): Json | undefined {
-    const at = this.app.rows.timerSetAt.get(conversation);
+    const at = this.setAt(conversation);
     return at === undefined ? undefined : { op: "disappear", sec: this.chosenFor(conversation), at };
   }
 
-  /** For those whom the user has just added. The others know it, and nothing shows there. */
+  /**
+   * For those whom the user has just added, who may know an earlier one from when they were there before. The others know it, and nothing shows
+   * there.
+   */
   async tellAgain(conversation: Conversation): Promise<void> {
     const { id } = conversation.contact;
     const sec = this.chosenFor(id);
-    const at = this.app.rows.timerSetAt.get(id);
-    if (sec > 0)
+    const at = this.setAt(id);
+    if (sec > 0 || at !== undefined)
       await this.app.controls.queue(conversation, { op: "disappear", sec, at }, { siblings: false });
   }
 
-  /** What was chosen before this device had the chat. */
-  async recall({ contact: { id } }: Conversation, seconds: number, at: number): Promise<void> {
-    const { rows } = this.app;
-    if ((rows.timerSetAt.get(id) ?? 0) > at) return;
-    if (at > 0) rows.timerSetAt.set(id, at);
-    await this.put(id, seconds);
-  }
-
-  /**
-   * When a message that has just come is over; 0 for never. Whoever wrote it without a timer may not have heard yet of the one that the
-   * chat had by then.
-   */
-  async expiryOf({ contact }: Conversation, read: ReadMessage, sentAt = 0): Promise<number> {
-    const { endings, outgoing, rows } = this.app;
-    const setAt = rows.timerSetAt.get(contact.id) ?? Number.POSITIVE_INFINITY;
-    const isLate = sentAt > setAt && withChatTimer.has(read.fields.mediaKind);
-    const lasts = read.ttl || (isLate ? this.chosenFor(contact.id) : 0);
-    if (lasts > 0) await endings.learnTime();
-    return outgoing.expiryFrom(lasts);
-  }
-
-  /** This device hears only now of the timer that its chat has had since then. What was written there meanwhile goes by it too. */
-  async #holdSince(conversation: Conversation, setAt: number): Promise<void> {
-    const { connection, endings, messageStore } = this.app;
+  /** What was chosen before this device had the chat, or while it was away. It takes nothing away that was written until now. */
+  async recall(conversation: Conversation, seconds: number, at: number): Promise<void> {
     const { id } = conversation.contact;
-    const lasts = this.chosenFor(id) * 1000;
-    if (lasts === 0) return;
-    await endings.learnTime();
+    if ((this.setAt(id) ?? 0) > at) return;
+    if (at === 0) await this.put(id, seconds);
+    else await this.#follow(conversation, { seconds, at, since: this.app.connection.sharedNow });
+  }
+
+  /** By which setting a new message goes that takes its chat's timer. None where the user's organisation has a say in it. */
+  settingOf(conversation: string): number | undefined {
+    return this.app.orgs.capTimer(0) > 0 ? undefined : (this.setAt(conversation) ?? 0);
+  }
+
+  /** When a message that has just come is over, and by which setting: of those that its writer knew and this device knows, the later one. */
+  async timerOf(
+    { contact: { id } }: Conversation,
+    { fields: { timerSetAt }, ttl }: ReadMessage,
+    sentAt = 0,
+  ): Promise<Pick<Message, "expiresAt" | "timerSetAt">> {
+    const { endings, outgoing } = this.app;
+    const later = settingFor(this.#settingsOf(id), timerSetAt, sentAt);
+    const lasts = later ? later.seconds : ttl;
+    if (lasts > 0) await endings.learnTime();
+    return {
+      expiresAt: outgoing.expiryFrom(lasts),
+      timerSetAt: later && timerSetAt !== unsaid ? later.at : timerSetAt,
+    };
+  }
+
+  #settingsOf(conversation: string): readonly TimerSetting[] {
+    const kept = this.app.rows.timerSettings.get(conversation) ?? [];
+    return kept.map(({ at, seconds = this.chosenFor(conversation), since }) => ({ at, seconds, since }));
+  }
+
+  /** It holds for what was written there until the next one did, also where that is here already. One that comes again changes nothing. */
+  async #follow(conversation: Conversation, setting: TimerSetting): Promise<void> {
+    const { connection, endings, messageStore, rows } = this.app;
+    const { at: setAt, seconds, since } = setting;
+    const { id } = conversation.contact;
+    const known = this.#settingsOf(id).filter(({ at }) => !isAhead(at, connection.sharedNow));
+    if (known.some((one) => one.at === setAt && one.seconds === seconds && one.since <= since)) return;
+    const settings = withSetting(known, setting);
+    rows.timerSettings.set(id, settings);
+    if (settings.at(-1) === setting) await this.put(id, seconds);
+    const lasts = seconds * 1000;
+    if (lasts > 0) await endings.learnTime();
     const now = connection.sharedNow;
-    const changed = new Set(await messageStore.setTimerSince(id, setAt, lasts, now));
+    const times = { lasts, setAt, since, until: endOf(settings, setting) };
+    const changed = new Set(await messageStore.followTimer(id, times, now));
     for (const message of conversation.messages) {
       if (!changed.has(message.id)) continue;
-      message.expiresAt = -lasts;
+      message.expiresAt = 0 - lasts;
+      if (message.timerSetAt !== unsaid) message.timerSetAt = setAt;
       if (message.status !== "sending") beginTime(message, now);
       this.app.changed(message);
     }
+    await rows.saved();
   }
 
   /** For devices that join the account later: those that are there hear of it by the same control as the other side. */

@@ -1,8 +1,15 @@
 import * as v from "valibot";
-import { type Json, type MediaKind, type Message, permsFromWire } from "#records/message.ts";
+import {
+  type Json,
+  type MediaKind,
+  type Message,
+  permsFromWire,
+  unsaid,
+  withChatTimer,
+} from "#records/message.ts";
 import type { Reading } from "./kind.ts";
 import { messageKinds } from "./message-kinds.ts";
-import { cutTo, maybe, seconds, wireId } from "./wire-fields.ts";
+import { cutTo, maybe, seconds, time, wireId } from "./wire-fields.ts";
 
 /** A message as its body has it. Whoever places it adds its id, its side and its times. */
 export interface ReadMessage {
@@ -14,7 +21,13 @@ export interface ReadMessage {
 }
 
 /** What a body of any kind may have. */
-const common = v.object({ mid: maybe(wireId), reply: maybe(cutTo(4096)), rw: maybe(wireId), ttl: seconds });
+const common = v.object({
+  mid: maybe(wireId),
+  reply: maybe(cutTo(4096)),
+  rw: maybe(wireId),
+  ttl: seconds,
+  tts: maybe(time),
+});
 
 const readings = Object.entries(messageKinds).flatMap(([mediaKind, { read }]) =>
   read ? [{ ...read, mediaKind: mediaKind as MediaKind }] : [],
@@ -30,7 +43,7 @@ export function readMessage(
   for (const { key, mediaKind, notice, schema } of readings) {
     const content = key === first.key ? v.safeParse(schema, body) : undefined;
     if (!content?.success) continue;
-    const { mid, reply, rw, ...timer } = v.parse(common, body);
+    const { mid, reply, rw, tts, ...timer } = v.parse(common, body);
     const { poster, ttl, ...fields } = {
       mediaKind,
       wireId: mid,
@@ -40,7 +53,9 @@ export function readMessage(
       ...timer,
       ...content.output,
     };
-    return { fields, ttl, poster, notice };
+    const goesByChat = ttl === 0 && withChatTimer.has(mediaKind);
+    const timerSetAt = tts ?? (goesByChat ? unsaid : undefined);
+    return { fields: { ...fields, timerSetAt }, ttl, poster, notice };
   }
   return "malformed";
 }

@@ -89,12 +89,12 @@ export async function placeReceived(
 ): Promise<Message> {
   const { clock, conversations, disappearing, media, outgoing } = app;
   const { text, wireId } = read.fields;
-  const expiresAt = await disappearing.expiryOf(conversation, read, letter.sentAt);
+  const timer = await disappearing.timerOf(conversation, read, letter.sentAt);
   const message = newMessage(outgoing.newIncomingId(), false, text, clock.now(), {
     ...read.fields,
     sentAt: letter.sentAt,
     changedAt: editTimes(app, letter.body, letter.relayAt),
-    expiresAt,
+    ...timer,
   });
   conversation.unread++;
   const frank = conversation.group?.echo ? undefined : frankOf(app, letter, message);

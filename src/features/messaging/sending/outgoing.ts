@@ -139,6 +139,7 @@ export class Outgoing extends Family {
     const to = addresseeOf(conversation);
     const lasts = timer === "none" ? 0 : disappearing.timerFor(chat, timer);
     message.expiresAt = message.status === "sending" ? 0 - lasts * 1000 : this.expiryFrom(lasts);
+    if (timer === undefined) message.timerSetAt = disappearing.settingOf(chat);
     if (to === undefined) return conversations.add(conversation, message);
     if (this.app.contacts.isOfficial(to)) {
       const { assistant } = this.app.help;

@@ -113,11 +113,11 @@ export class ToldChanges {
 
   /** What the user has changed there, and nobody since, on whatever device. An edit would tell as much as a text that is gone. */
   async #changedIn(chat: string, peer: string): Promise<Change[]> {
-    const { cards, disappearing, gate, groups, messageStore, relayAccountId, rows } = this.app;
+    const { cards, disappearing, gate, groups, messageStore, relayAccountId } = this.app;
     const group = groups.groupOf(groupIdOf(chat) ?? "");
     const changes: Change[] = [];
     const timer = group && isAdmin(group, relayAccountId) && disappearing.controlFor(chat);
-    const timerSetAt = rows.timerSetAt.get(chat) ?? 0;
+    const timerSetAt = disappearing.setAt(chat) ?? 0;
     if (timer) changes.push({ at: timerSetAt, chat, ctl: timer, name: `timer ${chat} ${timerSetAt}` });
     for (const message of await messageStore.loadChanged(chat, mostRemembered)) {
       const { sentAt = message.ts, wireId: target } = message;

@@ -4,11 +4,10 @@ import {
   changeable,
   type Message,
   type MessageStatus,
-  mediaKinds,
   messageStatuses,
   noSave,
   putReaction,
-  withChatTimer,
+  unsaid,
 } from "#records/message.ts";
 import { flag, listText, mapOf, mapText } from "../columns.ts";
 import { ofAccount, setUnread } from "../contact-rows.ts";
@@ -42,28 +41,41 @@ export function beginTime(db: Database, conversation: string, id: string, now: n
   db.run(`${begin} AND ${one}`, now, conversation, id);
 }
 
+/** A setting of a chat's timer, as it holds for what was written by somebody who hadn't heard of it. */
+export interface TimerInForce {
+  /** Milliseconds; 0 for "off". */
+  readonly lasts: number;
+  readonly setAt: number;
+  /** What was written between these goes by it. */
+  readonly since: number;
+  readonly until: number;
+}
+
 /**
- * For a chat that has had a timer since then, of which this device hears only now. Gives which messages go by it from now on. Those that
- * haven't left yet last so many milliseconds from then on.
+ * Gives which messages go by it from now on. Those that haven't left yet last so long from then on. One of which `unsaid` holds got its timer from
+ * this device alone, so "off" gives it back however late that comes.
  */
-export function setTimerSince(
+export function followTimer(
   db: Database,
   conversation: string,
-  setAt: number,
-  lasts: number,
+  { lasts, setAt, since, until }: TimerInForce,
   now: number,
 ): string[] {
-  const kinds = [...withChatTimer].map((kind) => mediaKinds.indexOf(kind));
   return db
     .all<{ id: string }>(
-      `UPDATE messages SET expires_at = IIF(mine AND status = 0, -?, ?)
-      WHERE contact_id = ? AND sent_ts > ? AND expires_at = 0 AND NOT system
-        AND media_kind IN (SELECT value FROM json_each(?)) RETURNING id`,
+      `UPDATE messages SET
+        expires_at = CASE WHEN lasts = 0 THEN 0 WHEN mine AND status = 0 THEN -lasts ELSE now + lasts END,
+        timer_set_at = IIF(timer_set_at = unsaid, unsaid, at)
+      FROM (SELECT ? AS lasts, ? AS at, ? AS since, ? AS until, ? AS now, ? AS unsaid)
+      WHERE contact_id = ? AND sent_ts > at AND sent_ts <= until AND timer_set_at < at
+        AND (sent_ts > since OR (lasts = 0 AND timer_set_at = unsaid)) AND (lasts > 0 OR expires_at <> 0) RETURNING id`,
       lasts,
-      now + lasts,
-      conversation,
       setAt,
-      JSON.stringify(kinds),
+      since,
+      until,
+      now,
+      unsaid,
+      conversation,
     )
     .map(({ id }) => id);
 }

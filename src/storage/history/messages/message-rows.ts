@@ -63,6 +63,7 @@ function columnsOf(conversation: string, message: Message) {
     read_ts: message.readAt ?? null,
     seen_ts: message.seenAt ?? null,
     changed_at: mapText(message.changedAt),
+    timer_set_at: message.timerSetAt ?? null,
   };
 }
 
@@ -115,6 +116,7 @@ function messageOf(row: SqlValue[]): Message {
     mediaKey: text("media_key"),
     mediaGone: is("media_gone"),
     expiresAt: number("expires_at") ?? 0,
+    timerSetAt: number("timer_set_at"),
     system: is("system"),
     readBy: new Set(listOf(text("read_by"))),
     deliveredBy: new Set(listOf(text("delivered_by"))),

@@ -74,6 +74,25 @@ test("albums that lost an item long ago no longer wait for it, and those that ar
   expect(store.loadAllMessages("c1").map(({ albumGone }) => albumGone)).toEqual([0b111, undefined]);
 });
 
+test("the latest texts of an earlier version go by a timer of which this device hears after the update", async () => {
+  const { store, databases } = await history();
+  store.seedAll([chat(person("c1"))]);
+  const day = 86_400_000;
+  store.insertMessage("c1", heard("old", day));
+  store.insertMessage("c1", heard("before", 60 * day));
+  store.insertMessage("c1", heard("after", 61 * day));
+  store.insertMessage("c1", heard("own timer", 61 * day, { expiresAt: 80 * day }));
+  store.close();
+  const db = databases.open(file, historyKey);
+  db.run("ALTER TABLE messages DROP COLUMN timer_set_at");
+  db.run("DELETE FROM schema_steps WHERE name = 'timer-set-at'");
+  db.close();
+  store.open(historyKey, 1);
+  const setting = { lasts: day, setAt: 60 * day, since: 60 * day, until: 90 * day };
+  expect(store.followTimer("c1", setting, 62 * day)).toEqual(["after"]);
+  expect(store.followTimer("c1", { ...setting, lasts: 0, setAt: 60 * day + 1 }, 62 * day)).toEqual(["after"]);
+});
+
 test("what an old history had yet to send is queued, once", async () => {
   const { store, databases } = await history();
   store.upsertContact(person("c1", "ann"));

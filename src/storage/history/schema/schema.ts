@@ -75,6 +75,7 @@ const tables = {
     "read_ts INTEGER",
     "seen_ts INTEGER",
     "changed_at TEXT",
+    "timer_set_at INTEGER",
     "PRIMARY KEY (contact_id, id)",
   ],
   sessions: ["account_id TEXT PRIMARY KEY", "state TEXT NOT NULL"],

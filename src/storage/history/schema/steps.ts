@@ -1,4 +1,5 @@
 import type { Database } from "#platform/database.ts";
+import { mediaKinds, unsaid, withChatTimer } from "#records/message.ts";
 import { isDamage, orIfDamaged } from "../report.ts";
 import { keyByAuthor } from "./key-by-author.ts";
 import { forgetFirstKeys } from "./received-chains.ts";
@@ -20,6 +21,7 @@ export const steps: Steps = {
   "answered-sessions": noteAnswered,
   "received-chains": forgetFirstKeys,
   "albums-gone": endOldAlbums,
+  "timer-set-at": noteNoTimer,
 };
 
 const month = 30 * 86_400_000;
@@ -41,6 +43,17 @@ function endOldAlbums(db: Database): void {
     `UPDATE messages SET album_gone = (1 << album_n) - 1
       WHERE album_id IS NOT NULL AND album_n BETWEEN 2 AND 30 AND ts < (SELECT MAX(ts) FROM messages) - ?`,
     month,
+  );
+}
+
+/** A setting that comes now may have been made before the latest texts were written. Older ones stay. */
+function noteNoTimer(db: Database): void {
+  db.run(
+    `UPDATE messages SET timer_set_at = ? WHERE expires_at = 0 AND NOT system AND ts > (SELECT MAX(ts) FROM messages) - ?
+      AND media_kind IN (SELECT value FROM json_each(?))`,
+    unsaid,
+    month,
+    JSON.stringify([...withChatTimer].map((kind) => mediaKinds.indexOf(kind))),
   );
 }
 

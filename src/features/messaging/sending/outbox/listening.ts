@@ -43,9 +43,9 @@ export class Listening {
   }
 
   /**
-   * Who is in a group may have changed while this device was away, and what an answer quotes may be taken back. So what it has to say waits until
-   * that is here: for a moment if it was written before this device came back, or is for a group after a long absence, and always while
-   * something that came is being placed.
+   * Who is in a group may have changed while this device was away, what an answer quotes may be taken back, and a timer turned off. So what
+   * it has to say waits until that is here: for a moment if it was written before this device came back, or is for a group after a long absence,
+   * and always while something that came is being placed.
    */
   keepsBack(item: OutboxItem): boolean {
     const { absence, connection, incoming, outbox } = this.app;

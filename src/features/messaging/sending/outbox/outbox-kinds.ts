@@ -175,8 +175,9 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Exclude<Pac
     chat.messages.findLast(({ mine, wireId }) => mine && wireId === wire) ??
     (await messageStore.messageByWire(chat.contact.id, wire, byUser));
   if (!message) return "void";
-  // What it answers may have been taken back meanwhile, also on another device of the user.
-  const mayBeOutdated = inGroup || message.replyToWire !== undefined;
+  // What it answers may have been taken back meanwhile, also on another device of the user, and the chat's timer been turned off.
+  const mayBeOutdated =
+    inGroup || message.replyToWire !== undefined || app.disappearing.chosenFor(chat.contact.id) > 0;
   if (mayBeOutdated && outbox.listening.keepsBack(item)) return "wait";
   if (outbox.outboxStuck(message)) {
     app.log("msg", "outbox_gave_up", { wire });
@@ -257,9 +258,10 @@ function staysHome({ takenBack }: AppState, { content, kind, wire }: OutboxItem)
   return kind !== "unsend" && asObject(content.ctl)?.op !== "locend" && takenBack.has(wire ?? "");
 }
 
-function noteControl({ controls, log }: AppState, item: OutboxItem): void {
+function noteControl({ controls, disappearing, log }: AppState, item: OutboxItem): void {
   if (item.to === wholeGroup) log("group", "ctl_send", { op: asText(asObject(item.content.ctl)?.op) });
   controls.changes.note(item);
+  disappearing.noteTold(item);
 }
 
 /** There is one for the group's item, and none for those of single members. */

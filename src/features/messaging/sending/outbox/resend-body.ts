@@ -1,5 +1,5 @@
 import { asObject } from "#core/json.ts";
-import type { Json, Message } from "#records/message.ts";
+import { type Json, type Message, unsaid } from "#records/message.ts";
 import { kindOf } from "../../kinds/message-kinds.ts";
 
 /**
@@ -7,9 +7,11 @@ import { kindOf } from "../../kinds/message-kinds.ts";
  * reader may have blocked the user then.
  */
 export function resendBody(message: Message, sender: Json, now: number, extras?: Json): Json | undefined {
-  const { sentAt = message.ts, status } = message;
-  const body = kindOf(message).write?.(message, { sender, ttl: ttlLeft(message, now), now, extras });
-  return body && status !== "sending" ? { ...body, ago: Math.max(0, now - sentAt) } : body;
+  const { sentAt = message.ts, status, timerSetAt } = message;
+  const content = kindOf(message).write?.(message, { sender, ttl: ttlLeft(message, now), now, extras });
+  if (!content) return undefined;
+  const body = { ...content, tts: timerSetAt === unsaid ? undefined : timerSetAt };
+  return status === "sending" ? body : { ...body, ago: Math.max(0, now - sentAt) };
 }
 
 /**

@@ -1,0 +1,122 @@
+import { expect, test } from "vitest";
+import { hours, minutes } from "#test/clock.ts";
+import { chatOf, friends, storedAt } from "#test/friends.ts";
+import { chainedTrio, groupChat, sayIn, sendBody, textsAt } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import type { Phone } from "#test/phone.ts";
+
+const day = 86_400;
+
+const textsWith = async (phone: Phone, other: Phone) =>
+  (await storedAt(phone, other)).flatMap(({ system, text }) => (system ? [] : [text]));
+
+test("what is written in a group after its timer was turned off stays at a member whose laptop slept meanwhile", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  await a.app.disappearing.setDisappearing(groupChat(a, gid), day);
+  await a.clock.skip(minutes(1));
+  c.wire.cut();
+  await a.clock.skip(minutes(1));
+  await a.app.disappearing.setDisappearing(groupChat(a, gid), 0);
+  await a.clock.skip(minutes(1));
+  const said = ["One", "Two", "Three", "Four", "Five"];
+  for (const text of said) await sayIn(b, gid, text);
+  await a.clock.jump(minutes(30));
+  a.relay.test.reorder(idOf(c), 6);
+  c.wire.mend();
+  await a.clock.skip(minutes(5));
+  await a.clock.jump(hours(25));
+  await a.clock.skip(minutes(5));
+  for (const phone of [a, b, c]) expect((await textsAt(phone, gid)).sort()).toEqual(said.sort());
+});
+
+test("300 texts behind, the user's second computer keeps what was written after the timer was turned off", async () => {
+  const { a, atA, b } = await friends();
+  const tablet = await a.another();
+  await a.app.disappearing.setDisappearing(atA, day);
+  await a.clock.skip(minutes(1));
+  tablet.wire.cut();
+  await b.app.disappearing.setDisappearing(chatOf(b, a), 0);
+  await a.clock.skip(minutes(1));
+  for (let n = 0; n < 300; n++) await a.app.outgoing.sendMessage(atA, `Text ${n}`);
+  await a.clock.skip(minutes(1));
+  a.relay.test.reorder(idOf(a), 20);
+  tablet.wire.mend();
+  await a.clock.skip(minutes(5));
+  expect(await textsWith(tablet, b)).toHaveLength(300);
+  await a.clock.jump(hours(25));
+  await a.clock.skip(minutes(5));
+  for (const phone of [a, tablet]) expect(await textsWith(phone, b)).toHaveLength(300);
+});
+
+test("back after 40 days, a member keeps what was written in the last month, though the timer was turned off before", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  await a.app.disappearing.setDisappearing(groupChat(a, gid), day);
+  await a.clock.skip(minutes(1));
+  await c.stop();
+  await a.app.disappearing.setDisappearing(groupChat(a, gid), 0);
+  const said: string[] = [];
+  for (let week = 1; week <= 5; week++) {
+    await a.clock.jump(hours(24 * 8));
+    await a.clock.skip(minutes(1));
+    said.push(`Week ${week}`);
+    await sayIn(b, gid, `Week ${week}`);
+  }
+  await c.start();
+  await a.clock.skip(minutes(10));
+  await a.clock.jump(hours(25));
+  await a.clock.skip(minutes(5));
+  expect((await textsAt(c, gid)).sort()).toEqual(said);
+});
+
+test("a text of an earlier version that got the chat's timer is given back when this device hears that it was turned off", async () => {
+  const { a, atA, b, atB } = await friends();
+  await a.app.disappearing.setDisappearing(atA, day);
+  await a.clock.skip(minutes(1));
+  const setOff = a.clock.now();
+  await a.clock.skip(minutes(1));
+  await sendBody(b, a, { mid: "w-1", text: "Stays", sts: a.clock.now() });
+  await sendBody(b, a, { mid: "w-2", text: "Goes", sts: a.clock.now(), ttl: day });
+  await a.clock.jump(hours(2));
+  await b.app.controls.queue(atB, { op: "disappear", sec: 0, at: setOff });
+  await a.clock.jump(hours(25));
+  await a.clock.skip(minutes(1));
+  expect(await textsWith(a, b)).toEqual(["Stays"]);
+});
+
+test("what was written before the relay had a timer stays with everybody, and a timer that comes late holds until the next one", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  const all = [a, b, c];
+  a.wire.cut();
+  await a.app.disappearing.setDisappearing(groupChat(a, gid), day);
+  await a.clock.skip(minutes(1));
+  await sayIn(b, gid, "Before anybody could know");
+  await a.clock.skip(minutes(1));
+  b.wire.cut();
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  await b.app.outgoing.sendMessage(groupChat(b, gid), "While it was on");
+  await a.clock.skip(minutes(1));
+  await a.app.disappearing.setDisappearing(groupChat(a, gid), 0);
+  await a.clock.skip(minutes(1));
+  a.relay.test.reorder(idOf(b), 2);
+  b.wire.mend();
+  await a.clock.skip(minutes(2));
+  for (const phone of all) expect(await textsAt(phone, gid)).toHaveLength(2);
+  await a.clock.jump(hours(25));
+  await a.clock.skip(minutes(1));
+  for (const phone of all) expect(await textsAt(phone, gid)).toEqual(["Before anybody could know"]);
+});
+
+test("whoever is let into a group again hears that its timer was turned off", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  const { admin } = a.app.groups;
+  await a.app.disappearing.setDisappearing(groupChat(a, gid), day);
+  await a.clock.skip(minutes(1));
+  await admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  await a.clock.skip(minutes(1));
+  await a.app.disappearing.setDisappearing(groupChat(a, gid), 0);
+  await a.clock.skip(minutes(1));
+  await admin.groupAddMembers(groupChat(a, gid), [idOf(c)]);
+  await a.clock.skip(minutes(1));
+  for (const phone of [a, b, c]) expect(phone.app.disappearing.chosenFor(`g:${gid}`)).toBe(0);
+});
