@@ -253,7 +253,7 @@ export class Book extends Family {
     for (const [name, subject, at, json] of list) {
       const known = rowsOfBook().find(([kind]) => kind === name);
       if (!known) continue;
-      const [kind, { cameLate, form }] = known;
+      const [kind, { cameLate, form, over }] = known;
       const read = json === null ? undefined : v.safeParse(form, json);
       if (read?.success === false) continue;
       const value = (read?.output ?? null) as Json;
@@ -267,8 +267,9 @@ export class Book extends Family {
         if (isNews) cameLate?.(this.app, value as never, subject);
         continue;
       }
-      rows.decisions.set(nameOf(kind, subject), { value, at });
-      entered.push([kind, subject, at, value]);
+      const next = last && over ? over(value as never, at, last.value as never, this.#timeOf(last)) : value;
+      rows.decisions.set(nameOf(kind, subject), { value: next, at });
+      entered.push([kind, subject, at, next]);
     }
     // Some hold together, such as a list and who is in it. The user may decide otherwise while one is being stored.
     for (const [name, subject, at, value] of entered) {

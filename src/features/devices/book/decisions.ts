@@ -10,6 +10,7 @@ import {
   blockedWholly,
   readBlock,
   weightOfBlock,
+  withEarlier,
 } from "#features/people/contacts/blocks.ts";
 import { findableAt } from "#features/people/discovery/findable-numbers.ts";
 import { longestStatus, validateHandle } from "#features/people/handles/handle-rules.ts";
@@ -46,6 +47,8 @@ interface Row<Value> {
   readonly edition?: number;
   /** Every form of it that devices read which run other versions, today's last. They are told all, and leave out what they can't read. */
   readonly forms?: (value: Value | null) => readonly Json[];
+  /** What is entered of a later decision: its sender may know less than what was entered `since` then. */
+  readonly over?: (value: Value | null, at: number, last: Value | null, since: number) => Value;
   /** Of two decisions of one moment, the one with the larger weight holds. It is the text of the value unless a kind says otherwise. */
   readonly weightOf?: (value: Value | null) => number | string;
 }
@@ -98,6 +101,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
       const { earlier, parts } = readBlock(told);
       return [parts || null, { parts, earlier }];
     },
+    over: withEarlier,
     weightOf: weightOfBlock,
   }),
   /** By which the user can be found. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { asObject } from "#core/json.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { chatOf, friends, say } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { groupChat, makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -177,6 +177,8 @@ test("a block reaches the user's other computer while one of the two runs an ear
   const waiting = await a.app.messageStore.loadOutbox();
   const lists = waiting.flatMap(({ content }) => asObject(content.ctl)?.list);
   expect(lists).toContainEqual(["block", friend, expect.any(Number), "all"]);
+  await a.clock.skip(minutes(1));
+  await say(b, a, "While they were blocked");
 
   for (const parts of [null, blockAudio, "all"]) {
     await a.clock.skip(minutes(1));
@@ -185,5 +187,6 @@ test("a block reaches the user's other computer while one of the two runs an ear
     await a.clock.skip(minutes(1));
     const { blocks } = a.app;
     expect(blocks.isBlocked(friend) ? "all" : blocks.flagsFor(friend) || null).toBe(parts);
+    expect((await storedAt(a, b)).map(({ text }) => text)).not.toContain("While they were blocked");
   }
 });

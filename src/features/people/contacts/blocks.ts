@@ -49,6 +49,19 @@ export function readBlock(told: unknown): Block {
   return v.parse(block, told);
 }
 
+/** What another device has decided `at` a time. An earlier version tells no earlier times, so what is known of them here stays. */
+export function withEarlier(told: unknown, at: number, last: unknown, since: number): Block {
+  const { earlier, parts } = readBlock(told);
+  return { parts, earlier: earlier.length > 0 ? earlier : timesUntil(at, readBlock(last), since) };
+}
+
+/** When their messages were blocked, once what held `since` then ends. */
+function timesUntil(end: number, { earlier, parts }: Block, since: number): Block["earlier"] {
+  if (since === 0 || since >= end || !includes(parts, blockMessages)) return earlier;
+  const all: Block["earlier"] = [...earlier, [since, end, parts]];
+  return all.slice(-mostEarlier);
+}
+
 /** Of two at once, the one that turns away more holds, and then the one that knows of more earlier times. */
 export function weightOfBlock(told: unknown): number {
   const { earlier, parts } = readBlock(told);
@@ -175,12 +188,9 @@ export class Blocks extends Family {
   async #decide(accountId: string, parts: BlockedParts): Promise<void> {
     const { book, connection } = this.app;
     const last = this.#inBook(accountId) ?? { parts: 0, earlier: [] };
-    const since = book.lastTime("block", accountId);
-    const ends = since > 0 && includes(last.parts, blockMessages);
-    const earlier = ends ? [...last.earlier, [since, connection.toldByRelay, last.parts]] : last.earlier;
+    const earlier = timesUntil(connection.toldByRelay, last, book.lastTime("block", accountId));
     this.#put(accountId, parts);
-    const decided = { parts, earlier: earlier.slice(-mostEarlier) };
-    await book.decided("block", accountId, decided, () => this.#save());
+    await book.decided("block", accountId, { parts, earlier }, () => this.#save());
   }
 
   #inBook(accountId: string): Block | undefined {
