@@ -118,7 +118,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly pinShare = this.value("velmura.pin_share", text, "nothing", "here");
   /** The relay has said that the account has one, also where nobody has typed it yet. */
   readonly accountPinSet = this.value("velmura.account_pin_set", mark, "nothing", "here");
-  /** It was changed before anybody had typed one here. */
+  /** It was changed before anybody had typed one here, or somebody has picked the account who may not be its owner. */
   readonly pinMissed = this.value("velmura.pin_missed", mark, "nothing", "here");
   /** Those of earlier PINs, the latest first: backups from before a change open with them. */
   readonly pinSharesPrev = this.value("velmura.pin_share_prev", lines, "nothing", "here");

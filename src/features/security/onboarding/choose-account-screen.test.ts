@@ -147,7 +147,7 @@ test("nobody chooses a PIN for an account that somebody else has begun, and who 
   await asked.waitFor();
 });
 
-test("somebody else's turn on a computer that was just linked leaves its account open to the PIN", {
+test("somebody else's turn on a computer that was just linked leaves its account open to the PIN, and to nobody without it", {
   timeout: 120_000,
 }, async () => {
   const { page, relay } = await openWindow();
@@ -163,10 +163,27 @@ test("somebody else's turn on a computer that was just linked leaves its account
   });
   const asked = page.getByRole("heading", { name: "Enter your Velmura PIN" });
   await asked.waitFor();
-  await page.getByRole("button", { name: "Somebody else?" }).click();
-  await page.getByRole("button", { name: /^:/ }).click();
-  await asked.waitFor();
-  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
-  await page.keyboard.type("314159");
+  const pick = async () => {
+    await page.getByRole("button", { name: "Somebody else?" }).click();
+    await page.getByRole("button", { name: /^:/ }).click();
+    await asked.waitFor();
+  };
+  const type = async (pin: string) => {
+    await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+    await page.keyboard.type(pin);
+  };
+  await pick();
+  await page.getByRole("button", { name: "Forgot PIN?" }).click();
+  await type("161803");
+  await page.getByRole("heading", { name: "Enter it again" }).waitFor();
+  await type("161803");
+  await page.getByText("Type your 12 words").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("heading", { name: "Choose your Velmura PIN" }).waitFor();
+  expect(await page.getByRole("button", { name: "Not now" }).count()).toBe(0);
+
+  await pick();
+  await type("314159");
   await page.getByText("Saved.").waitFor();
+  await inWindow(page, (app) => app.until(() => app.connection.channelJoined));
 });

@@ -84,12 +84,15 @@ async function quickWays({ app }: Place, { slot }: AccountEntry) {
 
 /**
  * Whoever was called away before they had a PIN here couldn't come back if they were asked for words that nobody has saved, or that a linked
- * device never had. That one asks for the account's PIN again once it is open.
+ * device never had. That one asks for the account's PIN again once it is open. Anybody may have picked it, so it is kept out until then, as by
+ * a changed PIN.
  */
 async function opensUnproven({ app }: Place, { slot }: AccountEntry): Promise<boolean> {
-  const { accountPinSet, mnemonic, phrasePending } = app.program.secureStoreOf(slot);
-  const isLinked = (await mnemonic.read()) === undefined;
-  return (await phrasePending.read()) !== undefined || (isLinked && (await accountPinSet.read()));
+  const { accountPinSet, mnemonic, phrasePending, pinMissed } = app.program.secureStoreOf(slot);
+  if ((await phrasePending.read()) !== undefined) return true;
+  if ((await mnemonic.read()) !== undefined || !(await accountPinSet.read())) return false;
+  await pinMissed.save(true);
+  return true;
 }
 
 async function opensLocked({ app }: Place, { slot }: AccountEntry): Promise<boolean> {

@@ -13,8 +13,8 @@ type Task = "choose" | "upgrade" | "replace" | "confirm";
 /** One way through the gate behind which this device has the PIN of its account. */
 export class PinSetup {
   error: string | undefined;
-  /** The last failure wasn't the user's doing, so they may put the set-up off. */
-  mayDefer = false;
+  /** The last failure wasn't the user's doing. */
+  #isHeldUp = false;
   /** Counts the PINs that were dealt with: the pad is empty after each. */
   round = 0;
   /** Typed once, and waiting to be typed again. */
@@ -34,6 +34,15 @@ export class PinSetup {
 
   get busy(): boolean {
     return this.#saving !== undefined;
+  }
+
+  /**
+   * After a failure that wasn't their doing, the user may put the set-up off. Where a PIN keeps the device out that was never typed here, no
+   * lock stands before the chats either, and anybody could read them.
+   */
+  get mayDefer(): boolean {
+    const { accountPin, appLock } = this.app;
+    return this.#isHeldUp && !accountPin.pinMustChange && (appLock.hasAppPin || !accountPin.isRefused);
   }
 
   get task(): Task {
@@ -78,7 +87,7 @@ export class PinSetup {
     if ((task === "choose" || task === "upgrade") && !(await this.mayChoose())) {
       this.#saving = undefined;
       // The owner may have neither their finger nor the words at hand.
-      this.mayDefer = true;
+      this.#isHeldUp = true;
       return this.#next();
     }
     const saving = task === "confirm" ? accountPin.confirmVelmuraPin(pin) : accountPin.setVelmuraPin(pin);
@@ -88,7 +97,7 @@ export class PinSetup {
     });
     this.#saving = undefined;
     this.error = refusal?.text;
-    this.mayDefer = refusal?.kind === "failure" && !accountPin.pinMustChange;
+    this.#isHeldUp = refusal?.kind === "failure";
     // A snack rather than a text on this screen, which has closed by now.
     const here = new Place(this.app);
     if (!refusal && wasOpen && appLock.appLockEnabled) showVelmuraSnack(here, lockIsOn, { kind: "success" });
