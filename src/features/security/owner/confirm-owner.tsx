@@ -19,9 +19,9 @@ export async function confirmOwner(
   here: Place,
   { reason = "Confirm it’s you", refusal }: { reason?: Words | undefined; refusal?: Words } = {},
 ): Promise<boolean> {
-  const { accountPin, appLock, biometrics, program } = here.app;
-  const hasPin = appLock.hasAppPin || accountPin.accountPinSet || accountPin.isRefused;
-  if (!biometrics.isOn && !hasPin) return !here.gone;
+  const { accountPin, appLock, biometrics, program, secureStore } = here.app;
+  const hadPin = accountPin.accountPinSet || accountPin.isRefused || (await secureStore.accountPinSet.read());
+  if (!biometrics.isOn && !appLock.hasAppPin && !hadPin) return !here.gone;
   if (await mayUseFinger(here.app)) {
     if (await biometrics.authenticate(reason)) return !here.gone;
     if (here.gone) return false;

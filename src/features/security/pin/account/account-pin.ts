@@ -123,7 +123,8 @@ export class AccountPin extends Family {
   async notePinSet(isSet: boolean): Promise<void> {
     if (this.accountPinSet === isSet) return;
     this.accountPinSet = isSet;
-    await this.app.secureStore.accountPinSet.keep(isSet);
+    // It stays noted: a relay that speaks of none any more lets nobody choose one for nothing.
+    if (isSet) await this.app.secureStore.accountPinSet.keep(true);
   }
 
   /** Until the PIN has let this device in again, it can answer no alert and take no new PIN. */

@@ -4,6 +4,7 @@ import { ring } from "#test/calls/calls.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
+import { type Phone, phones } from "#test/phone.ts";
 import { Place } from "#ui/over/place.ts";
 import { confirmOwner } from "../../owner/confirm-owner.tsx";
 import { PinSetup } from "./pin-setup.ts";
@@ -63,6 +64,18 @@ test("a linked computer gets nothing more until the user's new PIN is typed ther
   expect([asks(), await texts()]).toEqual([false, ["Before", "After", "Without a window"]]);
 });
 
+/** "Forgot PIN?", by somebody who can't show that the account is theirs. */
+async function chooseAnother({ app, clock }: Phone) {
+  const gate = new PinSetup(app, () => confirmOwner(new Place(app)));
+  gate.forget();
+  await gate.typed("161803");
+  const chosen = gate.typed("161803");
+  await Promise.race([chosen, app.until(() => app.pages.stack.length > 0)]);
+  app.pages.stack.at(-1)?.close();
+  await chosen;
+  await clock.skip(minutes(1));
+}
+
 test("where nobody has typed the PIN on a linked computer, nobody replaces it, and a new one puts that out", async () => {
   const { a: friend, atA, b: user } = await friends();
   await user.app.accountPin.setVelmuraPin(former);
@@ -75,21 +88,9 @@ test("where nobody has typed the PIN on a linked computer, nobody replaces it, a
     await friend.app.outgoing.sendMessage(atA, text);
     await friend.clock.skip(seconds(20));
   };
-  /** "Forgot PIN?", by somebody who can't show that the account is theirs. */
-  const choosesAnother = async () => {
-    const { app } = left;
-    const gate = new PinSetup(app, () => confirmOwner(new Place(app)));
-    gate.forget();
-    await gate.typed("161803");
-    const chosen = gate.typed("161803");
-    await Promise.race([chosen, app.until(() => app.pages.stack.length > 0)]);
-    app.pages.stack.at(-1)?.close();
-    await chosen;
-    await left.clock.skip(minutes(1));
-  };
   await write("Before");
   expect(await texts()).toContain("Before");
-  await choosesAnother();
+  await chooseAnother(left);
   expect(user.app.accountPin.isRefused).toBe(false);
   left.wire.refuse();
   await left.restart();
@@ -103,11 +104,26 @@ test("where nobody has typed the PIN on a linked computer, nobody replaces it, a
   expect(await texts()).not.toContain("After");
   expect(JSON.stringify(left.screen.all)).not.toContain("After");
 
-  await choosesAnother();
+  await chooseAnother(left);
   expect(await texts()).not.toContain("After");
   expect(await left.app.accountPin.confirmVelmuraPin(next)).toBeUndefined();
   await left.clock.skip(minutes(1));
   expect(await texts()).toContain("After");
+});
+
+test("a relay that says that there is no PIN any more lets nobody choose one on such a computer", async () => {
+  const [user] = await phones(1, { registered: true });
+  await user.app.accountPin.setVelmuraPin(former);
+  const left = await linkedTo(user);
+  await left.clock.jump(hours(73));
+  await left.clock.skip(seconds(30));
+  const { accountPin } = left.app;
+  user.relay.store.run("DELETE FROM pins");
+  await accountPin.refreshAccountControl("resume");
+  expect(accountPin.accountPinSet).toBe(false);
+  await chooseAnother(left);
+  await accountPin.refreshAccountControl("resume");
+  expect(accountPin.accountPinSet).toBe(false);
 });
 
 test.each([0, 10])(
