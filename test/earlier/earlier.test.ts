@@ -57,6 +57,8 @@ test.each(versions)(
     }
     const { backups, blocks, recovery } = ann.app;
     expect.soft([blocks.blocksAudio(idOf(cleo)), blocks.blocksMessages(idOf(cleo))]).toEqual([true, false]);
+    expect.soft([...blocks.blockedPeers]).toEqual([...tablet.app.blocks.blockedPeers]);
+    expect.soft(blocks.blockedPeers.size).toBe(1);
     expect.soft(recovery.pieces.stillHolding).toHaveLength(3);
 
     await say(ann, ben, "Here I am");
@@ -79,6 +81,8 @@ test.each(versions)(
     const kept = await backups.restore.backupsIn(await backups.places.destinationOf(place));
     expect(kept.map(({ isOfAccount }) => isOfAccount)).toEqual([true, false]);
 
+    await blocks.setBlocked(idOf(cleo), true);
+    await pass();
     await ann.restart();
     const desktop = await ann.another();
     const there = await backsUpToFolder(desktop, ann);
@@ -87,6 +91,12 @@ test.each(versions)(
     await pass();
     // What friends send it again may come before the backup.
     expect(new Set(await texts(desktop, ben))).toEqual(new Set(all));
+    await say(cleo, ann, "Why don’t you answer?");
+    await pass();
+    for (const phone of [ann, tablet, desktop]) {
+      expect(phone.app.blocks.isBlocked(idOf(cleo))).toBe(true);
+      expect(await texts(phone, cleo)).toEqual([]);
+    }
 
     // Dan has been away all the time, and updates only as he returns.
     const eve = await ann.beside();
