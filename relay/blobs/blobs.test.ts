@@ -1,6 +1,7 @@
 import { appendFileSync } from "node:fs";
 import { readdir, utimes } from "node:fs/promises";
 import { join } from "node:path";
+import Sqlite from "better-sqlite3-multiple-ciphers";
 import { expect, test } from "vitest";
 import { mediaChunkSize } from "#crypto/media/media-key.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
@@ -129,6 +130,28 @@ test("whoever got an envelope late can be away before its media have come, but n
     further.push(await begin(begun));
   }
   expect(further).toEqual([...Array(9).fill(206), ...Array(3).fill(404)]);
+});
+
+test("media that a relay took on a file of the first ones don't stay for a year after its update", async () => {
+  const clock = new TestClock();
+  const folder = await emptyFolder();
+  const before = await startRelay({ clock, folder });
+  const a = await new PlainDevice(before.url, undefined, () => clock.now()).signUp();
+  const name = (await a.call("POST /api/blobs?holders=3", new Uint8Array(4))).body.id;
+  await before.stop();
+  const db = new Sqlite(join(folder, "relay.db"));
+  db.exec(`ALTER TABLE blobs RENAME latest TO weeks; UPDATE blobs SET weeks = until, until = weeks;
+    PRAGMA application_id = 1`);
+  db.close();
+
+  const { url } = await startRelay({ clock, folder });
+  const b = new PlainDevice(url, undefined, () => clock.now());
+  const statuses: number[] = [];
+  for (const wait of [89, 89, 91]) {
+    await clock.jump(days(wait));
+    statuses.push((await b.call(`GET /api/b/${name}`)).status);
+  }
+  expect(statuses).toEqual([200, 200, 404]);
 });
 
 test("what waits can still be fetched from a relay whose disk is full", async ({ skip }) => {

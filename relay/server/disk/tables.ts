@@ -406,14 +406,15 @@ export const remembered = ["envelopes", "notices"];
 
 /**
  * The first relays noted for how many weeks a blob is needed, and gave it its end by that. Later ones note when it goes at the latest. That
- * column came into the first step, so files of both kinds have taken as many steps.
+ * column came into the first step, so files of both kinds have taken as many steps. Where a later relay went on with such a file, it wrote both
+ * ends of a blob that came whole one column too early: `weeks` has the first, and `until` the latest.
  */
 function noteLatest(db: Sqlite.Database): void {
   const columns = db.pragma("table_info(blobs)") as { name: string }[];
   if (columns.some(({ name }) => name === "latest")) return;
   db.exec(`
     ALTER TABLE blobs ADD COLUMN latest INTEGER;
-    UPDATE blobs SET latest = until WHERE weeks IS NOT NULL AND whole;
+    UPDATE blobs SET latest = until, until = iif(weeks > 52, weeks, until) WHERE weeks IS NOT NULL AND root IS NULL;
     ALTER TABLE blobs DROP COLUMN weeks;
   `);
 }
