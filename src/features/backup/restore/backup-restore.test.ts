@@ -358,6 +358,18 @@ test("pictures, recordings and notebooks come back, and none of them replaces wh
   expect([await read("one.m4a"), await read("two.m4a")]).toEqual(["one.m4a", "another"]);
 });
 
+test("a group keeps its picture although it is fetched while the backup that has it comes in", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const gid = await makeGroup(a, [b]);
+  await a.app.groups.admin.groupSetAvatar(groupChat(a, gid), png(8, 8));
+  const path = await a.app.backups.archives.exportBackupToFile();
+  a.wire.cut();
+  const fresh = await a.another();
+  await importFile(fresh, path);
+  await fresh.clock.settle();
+  expect(await fresh.app.storage.hasSealed(groupChat(fresh, gid).group.avatarPath)).toBe(true);
+});
+
 test("a backup that isn't whole is told apart from one of other words, and changes nothing", async () => {
   const [a, other] = await phones(2, { registered: true });
   const chat = {

@@ -44,12 +44,14 @@ export class GroupPhotos extends Family {
     return { photo, avatarPath: await storage.writeSealedBlob("profile", fileName(groupId, photo), blob) };
   }
 
-  /** Takes the copy from a backup, unless there is one or the group has another photo by now. Gives whether it was taken. */
+  /** Takes the copy from a backup, unless there is one or the group has another photo by now. Gives whether the group uses this file. */
   restore(groupId: string, avatarPath: string): Promise<boolean> {
     const { groups } = this.app;
     return groups.inTurn(groupId, async () => {
       const group = groups.groupConvo(groupId)?.group;
       const { avatarPath: copy, photo } = group ?? {};
+      // It was fetched from the relay while the backup was restored, and has the same name.
+      if (copy === avatarPath) return true;
       if (!group || copy || !photo || !avatarPath.endsWith(`/${fileName(groupId, photo)}`)) return false;
       await groups.known.keep({ ...group, avatarPath });
       return true;
