@@ -166,6 +166,7 @@ test("somebody else's turn on a computer that was just linked leaves its account
   const pick = async () => {
     await page.getByRole("button", { name: "Somebody else?" }).click();
     await page.getByRole("button", { name: /^:/ }).click();
+    await page.getByRole("button", { name: "Velmura PIN" }).click();
     await asked.waitFor();
   };
   const type = async (pin: string) => {

@@ -21,7 +21,7 @@ import styles from "./account-sign-in.module.css";
 
 export const accountSignIn = { byPinOrFinger, verify };
 
-/** Somebody has shown that the account is theirs, or it opens behind its lock, which asks them. */
+/** Somebody has shown that the account is theirs, or it opens behind its lock or the question for its PIN, which ask them. */
 type Proof = "atLock" | "shown";
 
 type Way = "pin" | "biometric" | "phrase" | "code" | "codeText" | "remove";
@@ -46,17 +46,20 @@ async function verify(
   let proof: Proof | undefined;
   await attempt(here, async () => {
     const quick = await quickWays(here, entry);
-    if (!quick.hasBio && !quick.hasPin && (await opensUnproven(here, entry))) {
+    if (!quick.hasBio && !quick.hasPin && (await hasUnsavedWords(here, entry))) {
       proof = "shown";
       return;
     }
-    const ways = { ...quick, removable: !!onRemove };
+    const isUntyped = await isPinUntyped(here, entry);
+    const ways = { ...quick, hasPin: quick.hasPin || isUntyped, removable: !!onRemove };
     const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title: titleFor(entry) });
     if (way === "remove") await onRemove?.();
     if (way === undefined || way === "remove") return;
     if (way === "pin" || way === "biometric") {
       if (!(await hasKeys(here, entry))) return;
-      if (await opensLocked(here, entry)) proof = "atLock";
+      const isAskedOnceOpen = way === "pin" && isUntyped;
+      if (isAskedOnceOpen) await keepOut(here, entry);
+      if (isAskedOnceOpen || (await opensLocked(here, entry))) proof = "atLock";
     }
     if (!proof && (await proofs[way](here, entry))) proof = "shown";
   });
@@ -82,17 +85,21 @@ async function quickWays({ app }: Place, { slot }: AccountEntry) {
   };
 }
 
-/**
- * Whoever was called away before they had a PIN here couldn't come back if they were asked for words that nobody has saved, or that a linked
- * device never had. That one asks for the account's PIN again once it is open. Anybody may have picked it, so it is kept out until then, as by
- * a changed PIN.
- */
-async function opensUnproven({ app }: Place, { slot }: AccountEntry): Promise<boolean> {
-  const { accountPinSet, mnemonic, phrasePending, pinMissed } = app.program.secureStoreOf(slot);
-  if ((await phrasePending.read()) !== undefined) return true;
-  if ((await mnemonic.read()) !== undefined || !(await accountPinSet.read())) return false;
-  await pinMissed.save(true);
-  return true;
+/** Whoever began this account was called away before they had chosen a PIN, and could never come back if they were asked for the words. */
+async function hasUnsavedWords({ app }: Place, { slot }: AccountEntry): Promise<boolean> {
+  return (await app.program.secureStoreOf(slot).phrasePending.read()) !== undefined;
+}
+
+/** It was linked, and nobody has typed the account's PIN here yet. There is nothing to compare one with before the account is open. */
+async function isPinUntyped({ app }: Place, { slot }: AccountEntry): Promise<boolean> {
+  const { accountPinSet, appPin, mnemonic } = app.program.secureStoreOf(slot);
+  const isUntyped = (await appPin.read()) === undefined && (await mnemonic.read()) === undefined;
+  return isUntyped && accountPinSet.read();
+}
+
+/** Anybody may say that they know the PIN. Until it is typed, the account gets nothing new and can't be read, as after a change elsewhere. */
+async function keepOut({ app }: Place, { slot }: AccountEntry): Promise<void> {
+  await app.diskRoom.writeAnyway(() => app.program.secureStoreOf(slot).pinMissed.save(true));
 }
 
 async function opensLocked({ app }: Place, { slot }: AccountEntry): Promise<boolean> {
