@@ -1,3 +1,4 @@
+import type { MouseEvent } from "react";
 import { useId } from "react";
 import { isFocus, isSaved } from "#records/conversation.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
@@ -29,7 +30,8 @@ export function Composer() {
   );
   const suggestionsId = useId();
   return (
-    <div className={styles.composer}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it does nothing, but keeps the browser from doing something
+    <div className={styles.composer} onMouseDown={keepCursor}>
       <HandoverStrip />
       <ReplyPreview />
       <DraftCardStrip />
@@ -58,6 +60,11 @@ function Writing({ suggestionsId }: { suggestionsId: string }) {
       {!isNotebook && <AttachRow />}
     </>
   );
+}
+
+/** A tap that misses a button doesn't put the on-screen keyboard away. */
+function keepCursor(press: MouseEvent): void {
+  if (!(press.target instanceof HTMLTextAreaElement)) press.preventDefault();
 }
 
 function BurnClock() {
