@@ -1,3 +1,4 @@
+import { retentionWindow } from "#records/relay-retention.ts";
 import type { Sleeper } from "../devices/push.ts";
 import type { Relay } from "../relay.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
@@ -24,8 +25,6 @@ interface Envelope {
 const mostAtOnce = 1_000_000;
 /** So many envelopes are deleted at a time. */
 const piece = 5;
-/** How long the relay keeps what nobody fetches. */
-const retention = 30 * day;
 /** After so long a caller gives up. */
 export const ringLasts = 45_000;
 /** Who stops ringing so shortly before the end has let the time run out. */
@@ -209,7 +208,7 @@ export class Envelopes {
     const { clock, store } = this.relay;
     const sql = `DELETE FROM envelopes WHERE id IN
       (SELECT envelopes.id FROM letters JOIN envelopes ON letter = letters.id WHERE at <= ? LIMIT ?)`;
-    yield* store.inPieces((most) => store.run(sql, clock.now() - retention, most).changes, piece);
+    yield* store.inPieces((most) => store.run(sql, clock.now() - retentionWindow, most).changes, piece);
     yield* store.inPieces((most) => this.#dropEnded(most), piece);
   }
 

@@ -9,12 +9,12 @@ import { whenThereIsRoom } from "#features/messaging/receiving/when-there-is-roo
 import { copyAnew, newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
 import { isCopy } from "#features/messaging/sending/outbox/redrive-rules.ts";
 import { longestWay, Repeats } from "#features/messaging/sending/outbox/repeats.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { byUser, type Json, type Message, newMessage } from "#records/message.ts";
 import { clampSentAt } from "#records/message-clock.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
+import { retentionWindow } from "#records/relay-retention.ts";
 import { readAccountName } from "#records/wire-names.ts";
 
 /** So many copies are remembered for a device that turns out to have missed them. */

@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useState } from "react";
 import type { AppState } from "#core/hall.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { newConversation } from "#records/conversation.ts";
 import { newGroup } from "#records/group.ts";
 import { MediaAlbum, rowKey } from "#records/media/media-album.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { type Message, mediaKinds, messageStatuses, newMessage } from "#records/message.ts";
+import { retentionWindow } from "#records/relay-retention.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import kit from "#ui/kit/kit.module.css";
 import { paintedPicture } from "#ui/kit/sealed-pictures.tsx";

@@ -3,12 +3,12 @@ import { SharedProfileCard } from "#features/cards/contact/shared-profile-card.t
 import { SharedPostCard } from "#features/cards/post/shared-post-card.tsx";
 import { WebSigninCard } from "#features/people/website/web-signin-card.tsx";
 import { webSigninSid4 } from "#features/people/website/web-signin-message.ts";
-import { isExpired } from "#net/channel/relay-retention.ts";
 import type { LinkPreview } from "#records/cards/link-preview.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
 import { reactionLabel } from "#records/reactions.ts";
+import { isExpired } from "#records/relay-retention.ts";
 import { VelmuraPostLink } from "#records/zidure/post-link.ts";
 import { VelmuraProfileLink } from "#records/zidure/profile-link.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";

@@ -1,5 +1,5 @@
-import { isExpired } from "#net/channel/relay-retention.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
+import { isExpired } from "#records/relay-retention.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { bubbleTime } from "#ui/language/time-labels.ts";

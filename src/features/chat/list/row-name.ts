@@ -1,8 +1,8 @@
 import type { AppState } from "#core/hall.ts";
 import { shownWords } from "#features/safety/texts/shown-words.ts";
-import { isExpired } from "#net/channel/relay-retention.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type DisplayRow, MediaAlbum } from "#records/media/media-album.ts";
+import { isExpired } from "#records/relay-retention.ts";
 import { clockTime, formatTime } from "#ui/language/time-labels.ts";
 import { statusName } from "../bubble/message-status-icon.tsx";
 

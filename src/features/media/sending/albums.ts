@@ -1,10 +1,10 @@
 import { Family } from "#core/family.ts";
 import { isCopy } from "#features/messaging/sending/outbox/redrive-rules.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Conversation, isFocus } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
+import { retentionWindow } from "#records/relay-retention.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 import type { InBatch, PictureOptions } from "./sending.ts";
 

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
-import { resendBody } from "#features/messaging/sending/outbox/resend-body.ts";
+import { messageBody } from "#features/messaging/sending/outbox/message-body.ts";
 import { audioContentType, audioNoteName, isAudioNote } from "#records/media/audio-note.ts";
 import { newMessage } from "#records/message.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
@@ -144,7 +144,7 @@ test("a body has the keys that other devices read, and no others", () => {
       ...file,
       ...more,
     });
-    return JSON.stringify(resendBody(message, { h: "me" }, 5, extras));
+    return JSON.stringify(messageBody(message, { h: "me" }, 5, extras));
   };
   const always = '"blobId":"b","key":"k","contentType":"application/octet-stream","name":"p.jpg","size":3';
   expect(mediaOf({})).toBe(`{"mid":"w","h":"me","sts":5,"media":{"kind":"image",${always}}}`);

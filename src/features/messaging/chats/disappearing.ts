@@ -38,7 +38,7 @@ export class Disappearing extends Family {
     return this.timerFor(conversation);
   }
 
-  /** The same for a message that has a timer of its own. */
+  /** How long a message with a timer of its own lasts, in seconds: no longer than the organisation of a work account allows. */
   timerFor(conversation: string, own = this.chosenFor(conversation)): number {
     return isForNotes({ id: conversation }) ? own : this.app.orgs.capTimer(own);
   }

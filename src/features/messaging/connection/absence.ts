@@ -1,10 +1,10 @@
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, groupConversationId, othersExcept } from "#records/group.ts";
 import type { DeviceSeen } from "#records/peer.ts";
+import { retentionWindow } from "#records/relay-retention.ts";
 
 const hour = 3_600_000;
 const day = 24 * hour;

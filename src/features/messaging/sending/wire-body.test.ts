@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newMessage } from "#records/message.ts";
-import { copyBody, resendBody } from "./outbox/resend-body.ts";
+import { copyBody, messageBody } from "./outbox/message-body.ts";
 import { bodyBytes, textBody } from "./wire-body.ts";
 
 const sender = { h: "ann", pa: "code" };
@@ -58,7 +58,7 @@ test.each([
   "a stored %s of %j goes again as it went first, and says how long ago that was",
   (mediaKind, text, more, content) => {
     const message = newMessage("m1", true, text, 700, { ...plain, mediaKind, ...more });
-    const body = resendBody(message, { h: "ann" }, 5000);
+    const body = messageBody(message, { h: "ann" }, 5000);
     expect(body && JSON.parse(JSON.stringify(body))).toEqual(
       content && { mid: "w1-dev", h: "ann", sts: 500, ago: 4500, ...content },
     );

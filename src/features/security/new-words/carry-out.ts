@@ -11,8 +11,8 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
 import type { VouchedDevice } from "#features/devices/certificates/vouching.ts";
 import type { Answer } from "#net/channel/relay-answer.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
+import { retentionWindow } from "#records/relay-retention.ts";
 import { keysPrefix, rotationKeysMessage } from "./rotation-keys.ts";
 import { type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";
 

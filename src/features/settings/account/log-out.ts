@@ -1,6 +1,6 @@
 import { maySignOut } from "#features/security/words/nudge/words-first.ts";
 import { ensureWords } from "#features/security/words/open-type-words.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
+import { retentionWindow } from "#records/relay-retention.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";

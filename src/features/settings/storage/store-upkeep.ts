@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
+import { retentionWindow } from "#records/relay-retention.ts";
 import type { WalHealth } from "#storage/message-store.ts";
 
 const sweepEvery = 20_000;

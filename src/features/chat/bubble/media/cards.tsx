@@ -1,7 +1,7 @@
 import { VoiceNote } from "#features/media/playing/voice-note.tsx";
 import { showDocumentActions } from "#features/media/saving/document-sheet.tsx";
 import { openDocument } from "#features/media/saving/documents.ts";
-import { isExpired } from "#net/channel/relay-retention.ts";
+import { isExpired } from "#records/relay-retention.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";

@@ -1,8 +1,8 @@
 import type { AppState } from "#core/hall.ts";
 import type { DeviceListParts } from "#crypto/devices/device-cert.ts";
 import type { LeftDevice, OwnDevice } from "#net/api/device-calls.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
+import { retentionWindow } from "#records/relay-retention.ts";
 import { sessionAddress } from "../../sessions/session-address.ts";
 
 /** Lists are dated by whole seconds, and by what their signer knows of the relay's clock. */

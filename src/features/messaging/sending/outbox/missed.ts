@@ -1,9 +1,9 @@
 import type { AppState } from "#core/hall.ts";
 import { Serial } from "#core/serial.ts";
-import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type Group, groupConversationId } from "#records/group.ts";
 import { MediaAlbum } from "#records/media/media-album.ts";
+import { retentionWindow } from "#records/relay-retention.ts";
 import type { OwnMessage } from "#storage/history/messages/undelivered.ts";
 import { newItem } from "./outbox-kinds.ts";
 import { copyAge, isCopy } from "./redrive-rules.ts";

@@ -15,7 +15,7 @@ import { withQuoteAsItStands } from "../../messages/may-quote.ts";
 import { mostReceipts } from "../../messages/owed-receipts.ts";
 import type { SendOptions } from "../fan-out.ts";
 import type { GateException } from "../gate.ts";
-import { copyBody, resendBody } from "./resend-body.ts";
+import { copyBody, messageBody } from "./message-body.ts";
 
 /** An item as it leaves. It is made when the item's turn has come, so it says what is true by then. */
 export interface Parcel {
@@ -192,7 +192,7 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Exclude<Pac
   if (!inGroup) app.faces.expressions.noteSending(to, message);
   const { extras, wake = "msg" } = file ?? {};
   const leaving = await withQuoteAsItStands(app, chat, message);
-  const body = resendBody(
+  const body = messageBody(
     leaving,
     inGroup ? outgoing.idWire() : outgoing.senderWire(to),
     connection.sharedNow,

@@ -1,5 +1,5 @@
-import { retentionWindow } from "#net/channel/relay-retention.ts";
 import type { Message } from "#records/message.ts";
+import { retentionWindow } from "#records/relay-retention.ts";
 
 /** A message goes again so often without waking anybody. */
 const quietTries = 3;

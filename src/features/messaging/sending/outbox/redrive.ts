@@ -3,18 +3,18 @@ import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { copyResend } from "#crypto/sessions/copy-resend.ts";
 import type { Wake } from "#net/channel/relay-item.ts";
-import { isExpired, retentionWindow } from "#net/channel/relay-retention.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { byUser, type Message } from "#records/message.ts";
+import { isExpired, retentionWindow } from "#records/relay-retention.ts";
 import { withQuoteAsItStands } from "../../messages/may-quote.ts";
 import type { SendOptions } from "../fan-out.ts";
 import type { Posted } from "../roads.ts";
 import { bodyBytes } from "../wire-body.ts";
+import { messageBody } from "./message-body.ts";
 import { isCopy, isInLongEnough, isQuiet, lookUpPause, mayGoAgain } from "./redrive-rules.ts";
 import { Repeats } from "./repeats.ts";
-import { resendBody } from "./resend-body.ts";
 
 type SentMessage = Message & { wireId: string };
 
@@ -165,7 +165,7 @@ export class Redrive extends Family {
     // An edit may have come since the pass began.
     const fresh = extras && (await messageStore.messageByWire(id, message.wireId, byUser));
     const leaving = fresh && (await withQuoteAsItStands(this.app, chat, fresh));
-    const body = leaving && resendBody(leaving, outgoing.senderWire(peer), connection.sharedNow, extras);
+    const body = leaving && messageBody(leaving, outgoing.senderWire(peer), connection.sharedNow, extras);
     const how = {
       ...options,
       about: { chat: id, wire: message.wireId },

@@ -1,7 +1,7 @@
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 
-/** How long the relay keeps what nobody fetches, in milliseconds: 30 days. */
+/** How long a relay keeps what nobody fetches, in milliseconds: 30 days. Devices count on it: after that, they ask for what they lack. */
 export const retentionWindow = 720 * 3_600_000;
 
 /** The user's own message never arrived, and the relay has forgotten it by now. What is in a notebook was never there. */

@@ -3,10 +3,10 @@ import { type Json, type Message, unsaid } from "#records/message.ts";
 import { kindOf } from "../../kinds/message-kinds.ts";
 
 /**
- * The body of a stored message; nothing when it can't be sent again. One that has left before says how long `ago` it was written: its
- * reader may have blocked the user then.
+ * The body of a stored message, for the first time or again; nothing when it can't be sent. One that has left before says how long `ago` it was
+ * written: its reader may have blocked the user then.
  */
-export function resendBody(message: Message, sender: Json, now: number, extras?: Json): Json | undefined {
+export function messageBody(message: Message, sender: Json, now: number, extras?: Json): Json | undefined {
   const { sentAt = message.ts, status, timerSetAt } = message;
   const content = kindOf(message).write?.(message, { sender, ttl: ttlLeft(message, now), now, extras });
   if (!content) return undefined;
@@ -15,11 +15,11 @@ export function resendBody(message: Message, sender: Json, now: number, extras?:
 }
 
 /**
- * The same for the user's other devices. They learn under a key of its own until when a place is live: earlier versions would offer to
- * stop a share there, and not tell the device that goes on with it.
+ * The body of the copy that the user's other devices get. They learn under a key of its own until when a place is live: earlier versions would
+ * offer to stop a share there, and not tell the device that goes on with it.
  */
 export function copyBody(message: Message, now: number, extras?: Json): Json | undefined {
-  const body = resendBody(message, {}, now, extras);
+  const body = messageBody(message, {}, now, extras);
   const place = asObject(body?.loc);
   return place ? { ...body, loc: { ...place, live: undefined, until: place.live } } : body;
 }
