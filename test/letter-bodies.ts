@@ -20,6 +20,7 @@ export const bodies: Json[] = [
     reply: "r",
     rw: "w0",
     ttl: 9,
+    tts: 5,
     sts: 1,
     sv: false,
   },

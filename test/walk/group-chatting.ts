@@ -19,6 +19,8 @@ interface Said {
   readonly wire: string;
   /** The group as its author had it. */
   readonly seen: Pick<Group, "epoch" | "members">;
+  /** The epoch in which the timer was set last. */
+  readonly timerEpoch: number;
   /** The last one counts. */
   readonly versions: string[];
   isUnsent: boolean;
@@ -49,6 +51,7 @@ export function groupChatting({ ann, devices, dice, gid }: GroupWorld): Subject 
   const since = new Map(ann.phone.app.groups.groupOf(gid)?.members.map((member) => [member, 1]));
   const lastAdded = new Map(since);
   const held = new Map<string, () => Promise<void>>();
+  let timerEpoch = 1;
   let count = 0;
 
   const step = (
@@ -69,7 +72,8 @@ export function groupChatting({ ann, devices, dice, gid }: GroupWorld): Subject 
     const text = `text ${++count}`;
     const wire = outgoing.newWireId();
     await outgoing.sendMessage(chat, text, { wireId: wire });
-    said.push({ author, wire, seen: { epoch, members: [...members] }, versions: [text], isUnsent: false });
+    const seen = { epoch, members: [...members] };
+    said.push({ author, wire, seen, timerEpoch, versions: [text], isUnsent: false });
     return `writes "${text}" at epoch ${epoch}`;
   });
 
@@ -92,11 +96,12 @@ export function groupChatting({ ann, devices, dice, gid }: GroupWorld): Subject 
     return `edits to "${message.text}"`;
   });
 
-  const setTimer = step(3, async (device, chat) => {
+  const setTimer = step(3, async (device, chat, { epoch }) => {
     if (device !== ann) return undefined;
     const days = dice.below(3);
     await device.phone.clock.skip(1);
     await device.phone.app.disappearing.setDisappearing(chat, days * 86_400);
+    timerEpoch = epoch;
     return `sets the timer to ${days} days`;
   });
 
@@ -177,11 +182,14 @@ export function groupChatting({ ann, devices, dice, gid }: GroupWorld): Subject 
     const stored = new Map<Device, Message[]>();
     for (const device of devices) stored.set(device, await writtenAt(device.phone, gid));
     return said.flatMap((one) => {
-      const there = devices.filter(({ account }) => hasStayed(account, one));
+      // Whoever is added later may write before they hear of the timer.
+      const hasHeard = (account: string) =>
+        hasStayed(account, one) && (since.get(account) ?? 0) <= one.timerEpoch;
+      const there = devices.filter(({ account }) => hasHeard(account));
       const found = there.map((device) => {
         return [device, stored.get(device)?.find(({ wireId }) => wireId === one.wire)] as const;
       });
-      return hasStayed(one.author.account, one) ? differentTimers(one.versions.join(), new Map(found)) : [];
+      return hasHeard(one.author.account) ? differentTimers(one.versions.join(), new Map(found)) : [];
     });
   }
 
