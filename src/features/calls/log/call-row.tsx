@@ -1,4 +1,3 @@
-import { type FocusEvent, type KeyboardEvent, type MouseEvent, useRef } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import type { CallLogEntry } from "#records/conversation.ts";
@@ -17,6 +16,7 @@ import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { callPerson } from "../screen/call-buttons.tsx";
+import { useLedByKeys } from "../screen/use-led-by-keys.ts";
 import { isGroupPeer } from "./call-log.ts";
 import styles from "./call-row.module.css";
 import { type Bucket, bucketOf, callWhen, durationOrOutcome, outcomeLabel } from "./call-texts.ts";
@@ -40,25 +40,11 @@ export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
   const lang = useLang();
   const { bucket, chat, line, result, title, when } = useApp((app) => factsOf(app, entry, lang));
   const press = useLongPress(() => attempt(here, () => offerRemoval(here, entry, title)));
+  const keys = useLedByKeys();
 
-  /** Keys have led here. Once a call has ended or another row was removed, the cursor is here by itself, and a key isn't meant for it. */
-  const isReached = useRef(false);
-
-  function reach({ currentTarget, relatedTarget }: FocusEvent): void {
-    const viewOf = (element: Element | null) => element?.closest("[data-reach]");
-    isReached.current = viewOf(relatedTarget) === viewOf(currentTarget);
-  }
-
-  /** Also from the open chat, which is a view of its own. */
-  function reachByTab({ key }: KeyboardEvent): void {
-    if (key === "Tab") isReached.current = true;
-  }
-
-  function open({ detail }: MouseEvent): void {
-    const isByKey = detail === 0;
+  function open(): void {
     if (chat?.group) here.app.home.openPane(chat);
-    else if (chat && (!isByKey || isReached.current))
-      attempt(here, () => callPerson(here, chat, entry.video));
+    else if (chat) attempt(here, () => callPerson(here, chat, entry.video));
   }
 
   return (
@@ -77,8 +63,7 @@ export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
         aria-disabled={!chat}
         aria-description={chat && !chat.group ? lang.tx("Call back") : undefined}
         onClick={open}
-        onFocus={reach}
-        onKeyUp={reachByTab}
+        {...keys}
       >
         {chat ? <Avatar of={chat} size={46} /> : <IconOrb name="person" size={46} />}
         <span className={styles.lines}>

@@ -90,3 +90,30 @@ test("after a call, and once another was removed, the next key rings nobody", as
   const names = await rows.evaluateAll((all) => all.map(({ textContent }) => textContent?.slice(1, 3)));
   expect(names).toEqual(["Cy", "Be", "Cy", "Be"]);
 }, 120_000);
+
+test("no key rings again from a chat's header after a call, and a screen reader rings from the list", async () => {
+  const { page } = await inChat({ width: 1280, height: 720 });
+  const { keyboard } = page;
+  const button = page.getByTestId("chat-call-audio");
+  await page.getByRole("textbox", { name: "Message" }).press("Shift+Tab");
+  while ((await button.and(page.locator(":focus")).count()) === 0) await keyboard.press("Shift+Tab");
+  await keyboard.press("Enter");
+  await page.getByRole("button", { name: "End call" }).click();
+  await expect
+    .poll(() => inWindow(page, ({ calls }) => calls.engine.phase), { timeout: 20_000 })
+    .toBe("idle");
+  await button.and(page.locator(":focus")).waitFor();
+  for (const key of ["Space", "Enter"]) await keyboard.press(key);
+  await inWindow(page, ({ home }) => home.show(1));
+  await page.getByTestId("call-row").waitFor();
+  expect(await inWindow(page, ({ calls }) => calls.live === undefined)).toBe(true);
+
+  // It gives the cursor to what it clicks, and presses no key.
+  await page.getByRole("textbox", { name: "Message" }).focus();
+  const asScreenReader = (row: HTMLElement) => {
+    row.focus();
+    row.click();
+  };
+  await page.getByTestId("call-row").getByRole("button").evaluate(asScreenReader);
+  await page.getByRole("button", { name: "End call" }).waitFor();
+}, 120_000);

@@ -1,0 +1,22 @@
+import { type FocusEvent, type KeyboardEvent, useRef } from "react";
+
+/**
+ * For a button that calls somebody: keys press it only where they have led to it. Once a call has ended, or another one was removed from
+ * the list, the cursor is there by itself, and the next key isn't meant for it. Screen readers click without a key.
+ */
+export function useLedByKeys() {
+  const isLed = useRef(false);
+
+  function reach({ currentTarget, relatedTarget }: FocusEvent): void {
+    const viewOf = (element: Element | null) => element?.closest("[data-reach]");
+    isLed.current = viewOf(relatedTarget) === viewOf(currentTarget);
+  }
+
+  function press(event: KeyboardEvent): void {
+    // It may also come from the open chat, which is a view of its own.
+    if (event.key === "Tab") isLed.current = true;
+    else if (!isLed.current && [" ", "Enter"].includes(event.key)) event.preventDefault();
+  }
+
+  return { onFocus: reach, onKeyDown: press, onKeyUp: press };
+}
