@@ -41,7 +41,9 @@ test("what waits for review is kept over a restart, and its author hears of the 
   await b.clock.settle();
   expect(b.screen.texts).toEqual(["@ana: Your reply was not approved by the Conductor"]);
   expect([ben.pending.pendingPublic.size, ben.posts.of(id).length]).toEqual([0, 1]);
-  expect(ben.drafts.all).toMatchObject([{ text: "Why?" }]);
+  // In public, they would tell whose mark it was.
+  expect(ben.drafts.all).toEqual([]);
+  expect(ben.front.unposted.of(`reply/${card.post.id}`)).toMatchObject({ words: "Why?", asVoice: false });
 
   expect(await ana.moderation.moderatePublic(id, "mute", { target: waiting?.pn ?? "" })).toBeUndefined();
   expect(await reply()).toBe("The Conductor has muted you here.");

@@ -69,7 +69,7 @@ export class PendingPosts extends Keeper {
       if (status === "pending") return false;
       if (status === "live") log("echo", "pending_approved");
       if (status === "rejected" || status === "removed") {
-        this.#keepWords(post);
+        this.#keepWords(echo, post);
         this.#tellRejected(echo, post);
         log("echo", "pending_rejected");
       }
@@ -79,10 +79,20 @@ export class PendingPosts extends Keeper {
     }
   }
 
-  /** They are nowhere else. Under its own id, a post that is asked about twice is one draft. */
-  #keepWords({ body, id, title = "" }: EchoPost): void {
-    const { clock, zidure } = this.app;
-    zidure.drafts.putDraft({ id, title, text: body, target: "public", at: clock.now() });
+  /**
+   * They are nowhere else. They go back into the field in which they were written, and so never out under another name: whoever has read
+   * them would know whose mark it was.
+   */
+  #keepWords(echo: string, { body, parent, pn, title }: EchoPost): void {
+    const { front, keys, posts } = this.app.zidure;
+    const root = parent && posts.threadRootOf(echo, parent);
+    const answered = parent && parent !== root ? posts.find(echo, parent) : undefined;
+    front.unposted.refused(root ? `reply/${root}` : echo, {
+      words: title ? `${title}\n\n${body}` : body,
+      title,
+      asVoice: keys.isVoices(pn),
+      answers: answered && { id: answered.id, tag: EchoPost.tag(answered), voice: answered.voice },
+    });
   }
 
   #tellRejected(id: string, { parent }: EchoPost): void {
