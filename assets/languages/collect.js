@@ -16,10 +16,11 @@ const notShown = /\.(test|kit)\.tsx?$|\.d\.ts$/;
 const showing = /^(tx|plural)$/;
 const shownIn = /^(title|subtitle|label|hint|text|message)$/;
 /** What these are given is for the program or its log. */
-const notShowing = /^(includes|elementsOf|(Type|Range)?Error|RegExp)$/;
+const notShowing = /^(includes|elementsOf|(Type|Range)?Error|Over|RegExp)$/;
 /** What else reads like a text and is none. */
 const code = [
   /^V4|^(\{0\})?[A-Z][a-z]+([A-Z][a-z]*)+$|\{0\}[A-Z]/, // names, such as "SettingsPage"
+  /^(Alt|Control|Meta|Shift|Tab)$/, // keys
   /^(a|button|input|textarea), |^\[data|^\(\w+-|^:?[\w-]+\(/, // styles and what they select
   /^M\{|^<|^https?:|^\{0\}\/|^\n/, // drawings, markup, addresses, programs
 ];
