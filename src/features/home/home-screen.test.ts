@@ -153,6 +153,10 @@ test("the open chat stays at every width, with all that is begun in it, and is t
   await page.getByTestId(`pane-${chatId}`).getByRole("textbox", { name: "Message" }).press("Escape");
   await page.getByText("Select a chat to start messaging").waitFor();
   await page.getByTestId(`chat-${chatId}`).locator(":focus").waitFor();
+  // The chat was closed by mistake, and its user writes on.
+  await page.keyboard.type("and the papers");
+  const again = page.getByTestId(`pane-${chatId}`).getByRole("textbox", { name: "Message" });
+  await expect.poll(() => again.inputValue()).toBe("and the papers");
 });
 
 test("beside the list, the way to a message leads there each time", async () => {

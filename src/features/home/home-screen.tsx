@@ -8,6 +8,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
 import { lastWasKey } from "#ui/over/popups/last-press.tsx";
 import { SightScope } from "#ui/reach.tsx";
+import { useTyped } from "#ui/text/use-typing.tsx";
 import { TwoPaneScope, useWideWindow } from "#ui/two-pane.tsx";
 import { DetailPane } from "./detail-pane.tsx";
 import { loadChatPage } from "./home.ts";
@@ -80,10 +81,11 @@ function useChatAhead(): void {
 }
 
 /**
- * Once the chat has closed, the cursor is on its row: on that of another one, the next space would open that. Beside the calls and the
- * files, it is back where it was.
+ * Once the chat has closed, the cursor is on its row: on that of another one, the next space would open that. Whoever hasn't noticed and
+ * writes on opens it again with the first letter. Beside the calls and the files, the cursor is back where it was.
  */
 function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement | null> {
+  const { drafts } = useAppState().home;
   const list = useRef<HTMLDivElement>(null);
   const last = useRef<HTMLElement>(null);
   useEffect(() => {
@@ -94,6 +96,16 @@ function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement 
     element?.addEventListener("focusin", note);
     return () => element?.removeEventListener("focusin", note);
   }, []);
+  const rowLeft = useRef<HTMLElement>(null);
+  useTyped((letter) => {
+    const row = rowLeft.current;
+    const id = row?.dataset.chat;
+    if (!letter || !id || document.activeElement !== row) return;
+    // The field is there for the next one.
+    const draft = drafts.get(id);
+    drafts.set(id, { ...draft, text: (draft?.text ?? "") + letter });
+    row.click();
+  });
   const before = useRef(open);
   useEffect(() => {
     const closed = before.current;
@@ -101,8 +113,8 @@ function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement 
     if (open || !closed || document.activeElement !== document.body) return;
     const row = `[data-shown="true"] [data-chat="${CSS.escape(closed)}"]`;
     const elsewhere = last.current?.matches("[data-chat]") ? undefined : last.current;
-    const element = list.current?.querySelector<HTMLElement>(row) ?? elsewhere;
-    element?.focus({ focusVisible: lastWasKey() });
+    rowLeft.current = list.current?.querySelector<HTMLElement>(row) ?? null;
+    (rowLeft.current ?? elsewhere)?.focus({ focusVisible: lastWasKey() });
   }, [open]);
   return list;
 }

@@ -29,8 +29,11 @@ export function useTyping(field: RefObject<HTMLElement | null>): void {
   }, [field, inReach]);
 }
 
-/** Runs when somebody types or pastes beside all fields of this page. The field that has the cursor then gets the letter. */
-export function useTyped(giveCursor: () => void): void {
+/**
+ * Runs when somebody types a letter or pastes beside all fields of this page. The field that has the cursor then gets it. One that comes
+ * later has to be given the letter.
+ */
+export function useTyped(giveCursor: (letter?: string) => void): void {
   const inReach = useInReach();
   const give = useEffectEvent(giveCursor);
   useEffect(() => {
@@ -41,7 +44,9 @@ export function useTyped(giveCursor: () => void): void {
       const isPressed =
         key === " " && (target as Element).matches("a, article, button, input, summary, [role]");
       const isText = key.length === 1 && !isPressed;
-      if (ctrlKey || metaKey ? key.toLowerCase() === "v" : isText) give();
+      if (ctrlKey || metaKey) {
+        if (key.toLowerCase() === "v") give();
+      } else if (isText) give(key);
     };
     window.addEventListener("keydown", typed);
     return () => window.removeEventListener("keydown", typed);
