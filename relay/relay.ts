@@ -1,6 +1,7 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { hour, minute } from "#core/durations.ts";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import type { Clock, Timer } from "#platform/clock.ts";
 import type { FolderHold } from "#platform/node/files/folder-hold.ts";
@@ -54,7 +55,6 @@ import { DiskShare } from "./server/shares/disk-share.ts";
 import { Rates } from "./server/shares/rates.ts";
 import { Shares } from "./server/shares/shares.ts";
 import { Work } from "./server/shares/work.ts";
-import { hour, minute } from "./server/times.ts";
 import { Turn, type TurnService } from "./turn/turn.ts";
 import { Zidure } from "./zidure/zidure.ts";
 

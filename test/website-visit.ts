@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
+import { minute } from "#core/durations.ts";
 import { fromBase64 } from "#crypto/primitives/encoding.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { vlmTotp } from "#crypto/primitives/totp.ts";
 import type { Relay } from "#relay/relay.ts";
-import { iso, minute } from "#relay/server/times.ts";
+import { iso } from "#relay/server/times.ts";
 
 const life = 5 * minute;
 const mostTries = 5;

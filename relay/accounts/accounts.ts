@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
+import { hour } from "#core/durations.ts";
 import { deviceIdOf } from "../devices/device-records.ts";
 import type { Relay } from "../relay.ts";
 import { Answer, type Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { hour, iso } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 import { readProofs } from "./proofs.ts";
 
 /** Registers and deletes accounts. */

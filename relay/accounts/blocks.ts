@@ -1,8 +1,9 @@
+import { day } from "#core/durations.ts";
 import type { Device } from "../devices/devices.ts";
 import type { Relay } from "../relay.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, iso } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 
 interface Block {
   account: string;

@@ -1,9 +1,10 @@
+import { hour } from "#core/durations.ts";
 import type { Relay } from "../relay.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import type { Call, Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
-import { hour, iso } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 import { readProofs, shownProofs } from "./proofs.ts";
 import type { Caller } from "./tokens.ts";
 

@@ -1,7 +1,8 @@
+import { day } from "#core/durations.ts";
 import type { Relay } from "../relay.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import type { Calls, Fields } from "../server/requests/calls.ts";
-import { day, iso } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 
 interface Notice {
   id: number;

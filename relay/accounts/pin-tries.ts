@@ -1,7 +1,8 @@
+import { day } from "#core/durations.ts";
 import type { Device } from "../devices/devices.ts";
 import type { Relay } from "../relay.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, iso } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 
 /** The device that types a PIN. One that hasn't registered has no id. */
 export type Asker = Pick<Device, "id" | "label">;

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes, sameBytes } from "#crypto/primitives/primitives.ts";
 import type { Device } from "../devices/devices.ts";
@@ -7,7 +8,7 @@ import type { Pieces } from "../server/disk/sweeps.ts";
 import type { Calls, Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, iso } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 import { type Asker, PinTries } from "./pin-tries.ts";
 import { readProofs } from "./proofs.ts";
 

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { day, minute } from "#core/durations.ts";
 import { type RotationFields, rotationStatement, type SignedRotation } from "#crypto/identity/rotation.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { pqSignedBy } from "#crypto/primitives/signed-by.ts";
@@ -7,7 +8,7 @@ import type { Relay } from "../relay.ts";
 import { Answer, type Call, type Calls, type Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, iso, minute } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 import type { Prekeys } from "./keys.ts";
 import { readVerifier } from "./pins.ts";
 

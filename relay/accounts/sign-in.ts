@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
@@ -6,7 +7,7 @@ import type { Relay } from "../relay.ts";
 import type { Call, Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
-import { iso, minute } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 
 interface Challenge {
   account: string;

@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
+import { hour, minute } from "#core/durations.ts";
 import type { Relay } from "../relay.ts";
 import type { Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
-import { hour, iso, minute } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 
 const keyLength = 20;
 const ticketLife = 10 * minute;

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http";
+import { day, hour } from "#core/durations.ts";
 import { mediaChunkSize, mediaChunksOf, mediaTagSize } from "#crypto/media/media-key.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes, sha256 } from "#crypto/primitives/primitives.ts";
@@ -9,7 +10,6 @@ import type { Pieces } from "../server/disk/sweeps.ts";
 import { Answer, type Call, type Calls } from "../server/requests/calls.ts";
 import type { Room } from "../server/requests/http.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, hour } from "../server/times.ts";
 import { fileInJson } from "./file-in-json.ts";
 
 interface BlobRow {

@@ -1,8 +1,8 @@
+import { day } from "#core/durations.ts";
 import type { Relay } from "../relay.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { networkOf } from "../server/shares/lines.ts";
 import { ShortLived } from "../server/short-lived.ts";
-import { day } from "../server/times.ts";
 import type { BoardFile } from "./board-file.ts";
 
 /**

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { b64u, toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes, randomLetters, sameBytes } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
@@ -7,7 +8,7 @@ import type { Call, Calls, Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { ShortLived } from "../server/short-lived.ts";
-import { iso, minute } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 import { type BoardFile, sweepBoard } from "./board-file.ts";
 
 const gateLifetime = 10 * minute;

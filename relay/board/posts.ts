@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { boardCategories, mostInPost } from "#records/board.ts";
 import type { Relay } from "../relay.ts";
@@ -5,7 +6,6 @@ import { digestOf } from "../server/digest.ts";
 import type { Call, Calls, Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day } from "../server/times.ts";
 import type { Allowance } from "./allowance.ts";
 import type { BoardFile } from "./board-file.ts";
 import type { Passes } from "./passes.ts";

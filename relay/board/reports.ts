@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { day } from "#core/durations.ts";
 import { orNone } from "#core/or-none.ts";
 import { fromBase64, toBase64, toHex } from "#crypto/primitives/encoding.ts";
 import { type KeyPair, sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
@@ -7,7 +8,6 @@ import type { Relay } from "../relay.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import type { Call, Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day } from "../server/times.ts";
 import type { Allowance } from "./allowance.ts";
 import { type BoardFile, sweepBoard } from "./board-file.ts";
 import { checkItems, type Report, readReport } from "./report.ts";

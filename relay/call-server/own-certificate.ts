@@ -2,6 +2,7 @@ import { webcrypto } from "node:crypto";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { localCallServer } from "#build";
+import { day } from "#core/durations.ts";
 
 export interface OwnCertificate {
   readonly key: string;
@@ -37,7 +38,7 @@ async function makeCertificate(host: string): Promise<OwnCertificate> {
   const keys = await webcrypto.subtle.generateKey(algorithm, true, ["sign", "verify"]);
   const certificate = await x509.X509CertificateGenerator.createSelfSigned({
     name: `CN=${host}`,
-    notBefore: new Date(Date.now() - 86_400_000),
+    notBefore: new Date(Date.now() - day),
     notAfter: new Date("2100-01-01"),
     signingAlgorithm: algorithm,
     keys,

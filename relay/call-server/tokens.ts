@@ -1,6 +1,6 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
+import { minute } from "#core/durations.ts";
 import { readJsonObject } from "#core/json.ts";
-import { minute } from "../server/times.ts";
 
 const ticketLife = minute;
 /** Joining takes a moment; a client that comes back later asks for a new one. */

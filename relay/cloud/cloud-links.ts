@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http";
+import { day, hour } from "#core/durations.ts";
 import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { hmacSha256, randomBytes, sameBytes } from "#crypto/primitives/primitives.ts";
 import { lastingValue } from "../server/disk/lasting-values.ts";
@@ -6,7 +7,6 @@ import type { Store } from "../server/disk/store.ts";
 import { Answer } from "../server/requests/calls.ts";
 import { addressOf } from "../server/requests/http.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, hour } from "../server/times.ts";
 import type { Cloud } from "./cloud.ts";
 
 export const partSize = 8 << 20;

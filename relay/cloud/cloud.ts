@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { day, hour, minute } from "#core/durations.ts";
 import { orNone } from "#core/or-none.ts";
 import { ed25519Verify } from "#crypto/primitives/ed25519.ts";
 import { b64u, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
@@ -10,7 +11,6 @@ import type { Pieces } from "../server/disk/sweeps.ts";
 import type { Call, Calls, Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, hour, minute } from "../server/times.ts";
 import { CloudLinks, partSize } from "./cloud-links.ts";
 import { cloudSteps } from "./tables.ts";
 

@@ -4,10 +4,10 @@ import { rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import * as v from "valibot";
+import { minute } from "#core/durations.ts";
 import { orNone } from "#core/or-none.ts";
 import { synced } from "../server/disk/files.ts";
 import { counted } from "../server/printed.ts";
-import { minute } from "../server/times.ts";
 import { Unable } from "../server/unable.ts";
 
 /** It never leads out of the folder from which it starts. */

@@ -1,8 +1,8 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { day } from "#core/durations.ts";
 import { readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
-import { day } from "../server/times.ts";
 import { dayOf } from "./copies-folder.ts";
 
 /** By then, whoever still uses the relay has come back to it. */

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { hour } from "#core/durations.ts";
 import type { Relay } from "../relay.ts";
 import type { Call, Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { hour, iso } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 import type { CheckedDeviceRecord } from "./device-records.ts";
 
 interface ApprovalRow {

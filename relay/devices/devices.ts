@@ -1,10 +1,11 @@
+import { day, hour } from "#core/durations.ts";
 import { deviceTrust, type SignedText } from "#crypto/devices/device-trust.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import type { Caller } from "../accounts/tokens.ts";
 import type { Relay } from "../relay.ts";
 import { Answer, type Call, type Calls, type Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, hour, iso } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 import { type CheckedDeviceRecord, readRecord, sameDevice } from "./device-records.ts";
 
 /** One device of an account, as it is kept. */

@@ -1,8 +1,8 @@
+import { hour } from "#core/durations.ts";
 import type { Relay } from "../relay.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import type { Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { hour } from "../server/times.ts";
 
 interface PendingLinking {
   offer: string | null;

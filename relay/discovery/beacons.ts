@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import { knockPrefix } from "#crypto/discovery/knock.ts";
 import { boxHash, boxLength } from "#crypto/discovery/number-box.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
@@ -5,7 +6,6 @@ import type { Relay } from "../relay.ts";
 import type { Calls } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, minute } from "../server/times.ts";
 
 const pageSize = 5000;
 const mostOnOneNumber = 5;

@@ -1,8 +1,8 @@
+import { day } from "#core/durations.ts";
 import type { Relay } from "../relay.ts";
 import { BlindKey, blindKeyBits } from "../server/blind-key.ts";
 import type { Call, Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day } from "../server/times.ts";
 
 const largestBatch = 200;
 /** How many numbers somebody has themselves. */

@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { keyBox } from "#crypto/primitives/key-box.ts";
 import { randomLetters, sameBytes, x25519Pair } from "#crypto/primitives/primitives.ts";
@@ -6,7 +7,7 @@ import { digestOf } from "../server/digest.ts";
 import { lastingValue } from "../server/disk/lasting-values.ts";
 import type { Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, iso, minute } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 
 /** What turns the verification of mobile numbers on. */
 export interface NumberRule {

@@ -1,3 +1,4 @@
+import { hour, minute } from "#core/durations.ts";
 import { orgSeal } from "#crypto/organisations/organisation-seal.ts";
 import { orgStatements } from "#crypto/organisations/organisation-statements.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
@@ -6,7 +7,6 @@ import { digestOf } from "../server/digest.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import { Answer, type Call, type Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { hour, minute } from "../server/times.ts";
 import { addCode } from "./decisions.ts";
 import { hashIn, keyIn, longestSealed, malformed, present } from "./fields.ts";
 import { type Asker, expectRunning, type Roll } from "./roll.ts";

@@ -1,10 +1,10 @@
+import { day } from "#core/durations.ts";
 import type { OrgCaller } from "#crypto/organisations/organisation-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Relay } from "../relay.ts";
 import type { Store } from "../server/disk/store.ts";
 import type { Call } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day } from "../server/times.ts";
 import { keyIn } from "./fields.ts";
 import { keepsArchive } from "./rules.ts";
 

@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import { retentionWindow } from "#records/relay-retention.ts";
 import type { Sleeper } from "../devices/push.ts";
 import type { Relay } from "../relay.ts";
@@ -6,7 +7,7 @@ import type { Fields } from "../server/requests/calls.ts";
 import { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { NoRoom } from "../server/shares/disk-share.ts";
-import { day, iso, minute } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 
 /** What a row takes beside what is in it. */
 const rowBytes = 200;

@@ -1,4 +1,5 @@
 import type { WebSocket } from "ws";
+import { minute } from "#core/durations.ts";
 import { OncePer } from "#core/once-per.ts";
 import { isOver } from "#platform/over.ts";
 import type { Caller } from "../accounts/tokens.ts";
@@ -8,7 +9,6 @@ import { FrameSocket } from "../server/requests/frames.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import type { Connection } from "../server/shares/shares.ts";
-import { minute } from "../server/times.ts";
 import { shown } from "./envelopes.ts";
 
 /** Envelopes are sent so many at a time; the next ones wait until the connection has taken them. */

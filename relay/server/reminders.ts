@@ -1,5 +1,5 @@
+import { day } from "#core/durations.ts";
 import type { Clock } from "#platform/clock.ts";
-import { day } from "./times.ts";
 
 /** What whoever runs the relay has to see to: said at once, once a day while it lasts, and again after a restart. */
 export class Reminders {

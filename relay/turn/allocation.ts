@@ -1,6 +1,6 @@
 import type { Socket } from "node:dgram";
+import { minute } from "#core/durations.ts";
 import type { Clock, Timer } from "#platform/clock.ts";
-import { minute } from "../server/times.ts";
 import { classes, type Endpoint, framed, methods, nameOf, writeEndpoint, writeStun } from "./stun.ts";
 
 const permissionLife = 5 * minute;

@@ -1,9 +1,9 @@
 import { createHmac, randomBytes } from "node:crypto";
 import { createSocket, type Socket } from "node:dgram";
 import { once } from "node:events";
+import { hour } from "#core/durations.ts";
 import type { Relay } from "../relay.ts";
 import { whoGivesWay } from "../server/shares/places.ts";
-import { hour } from "../server/times.ts";
 import { Allocation, type Tenant } from "./allocation.ts";
 import { passwordOf, readUsername, realm, signingKey } from "./credentials.ts";
 import { machineAddresses, mayForward } from "./peer-rules.ts";

@@ -1,9 +1,9 @@
 import { createHmac, randomBytes } from "node:crypto";
+import { day, hour } from "#core/durations.ts";
 import type { Relay, RelayOptions } from "../relay.ts";
 import { ownSecret } from "../server/disk/own-secret.ts";
 import type { Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, hour } from "../server/times.ts";
 import { credentialsFor } from "./credentials.ts";
 import { addressOf, isLoopback } from "./peer-rules.ts";
 import { nameOf } from "./stun.ts";

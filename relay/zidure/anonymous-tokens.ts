@@ -1,4 +1,5 @@
 import type { IncomingHttpHeaders } from "node:http";
+import { day } from "#core/durations.ts";
 import { orNone } from "#core/or-none.ts";
 import { b64u, fromUtf8, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256, shaHex } from "#crypto/primitives/primitives.ts";
@@ -7,7 +8,6 @@ import type { Relay } from "../relay.ts";
 import { BlindKey, blindKeyBits } from "../server/blind-key.ts";
 import type { Call, Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day } from "../server/times.ts";
 
 /** As base64, what a key signs. Of a longer text, several could be asked for as one. */
 const blindedLength = 4 * Math.ceil(blindKeyBits / 24);

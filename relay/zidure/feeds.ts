@@ -1,7 +1,7 @@
+import { day } from "#core/durations.ts";
 import { EchoText } from "#records/zidure/post-text.ts";
 import type { Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day } from "../server/times.ts";
 import { cursorAfter, pageOf, pageSize, readCursor } from "./answers.ts";
 import { hashtagOf } from "./shelf.ts";
 import type { Zidure } from "./zidure.ts";

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { readInteger } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { b64u, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
@@ -7,7 +8,6 @@ import { requestsLast } from "#records/zidure/public-notices.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import type { Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day } from "../server/times.ts";
 import { type ShownRow, shownPosts } from "./shown.ts";
 import type { Zidure } from "./zidure.ts";
 

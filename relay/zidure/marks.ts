@@ -1,10 +1,10 @@
+import { day } from "#core/durations.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import type { Call, Calls, Fields } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day } from "../server/times.ts";
 import type { PostRow } from "./shelf.ts";
 import type { Zidure } from "./zidure.ts";
 

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { day } from "#core/durations.ts";
 import { orNone } from "#core/or-none.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { EchoFormLimits, fitsIn, longestPost } from "#records/zidure/form-limits.ts";
@@ -7,7 +8,7 @@ import { EchoText } from "#records/zidure/post-text.ts";
 import { Answer, type Calls, type Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, iso } from "../server/times.ts";
+import { iso } from "../server/times.ts";
 import { readFitting } from "./answers.ts";
 import { isId, isKey } from "./ids.ts";
 import type { EchoRow, PostRow } from "./shelf.ts";

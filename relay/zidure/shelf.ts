@@ -1,6 +1,6 @@
+import { day } from "#core/durations.ts";
 import { mostFlashbacks } from "#records/zidure/public-post.ts";
 import type { Store } from "../server/disk/store.ts";
-import { day } from "../server/times.ts";
 
 export interface EchoRow {
   id: string;

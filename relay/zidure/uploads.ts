@@ -1,3 +1,4 @@
+import { day, hour, minute } from "#core/durations.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
@@ -5,7 +6,6 @@ import type { KeptFile } from "../server/disk/files.ts";
 import type { Pieces } from "../server/disk/sweeps.ts";
 import { Answer, type Call, type Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, hour } from "../server/times.ts";
 import { bytesAnswer } from "./answers.ts";
 import { pictureIn, readMp4 } from "./media-types.ts";
 import { readForm } from "./multipart.ts";
@@ -17,7 +17,7 @@ const largest = { picture: 2 * megabyte, audio: 16 * megabyte, video: 25 * megab
 const aroundFile = 100_000;
 /** Recorders stop a moment after the limit. */
 const slackMs = 1000;
-const longestMs = { audio: 900_000 + slackMs, video: 60_000 + slackMs };
+const longestMs = { audio: 15 * minute + slackMs, video: minute + slackMs };
 
 interface Upload {
   echo: string;

@@ -1,5 +1,6 @@
 import type { IncomingMessage } from "node:http";
 import { join } from "node:path";
+import { day, hour } from "#core/durations.ts";
 import { orNone } from "#core/or-none.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Relay } from "../relay.ts";
@@ -10,7 +11,6 @@ import type { Call, Calls } from "../server/requests/calls.ts";
 import { Given } from "../server/requests/given.ts";
 import type { Room } from "../server/requests/http.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { day, hour } from "../server/times.ts";
 import { Broadcasts } from "./ads/broadcasts.ts";
 import { Portal } from "./ads/portal.ts";
 import { AnonymousTokens } from "./anonymous-tokens.ts";

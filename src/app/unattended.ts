@@ -1,4 +1,5 @@
 import type { Build } from "#build";
+import { minute } from "#core/durations.ts";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { effectiveRelayUrl } from "#features/messaging/connection/relay-address.ts";
 import { cardPicture } from "#features/notifications/native-cards.ts";
@@ -20,7 +21,7 @@ import { Lang } from "#ui/language/lang.ts";
 import { LangStore } from "#ui/language/lang-store.ts";
 
 /** Each check opens the whole account, and a relay could ask for them all the time. */
-const checkPause = 5 * 60_000;
+const checkPause = 5 * minute;
 
 /** While no page holds the account: tells of what waits at the relay. A window that rests is there too, and can be called back. */
 export async function listenForWakes(

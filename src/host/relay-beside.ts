@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { type DiallerTable, localCallServer, relayPort } from "#build";
+import { minute } from "#core/durations.ts";
 import { orNone } from "#core/or-none.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { logError } from "#platform/log-error.ts";
@@ -12,7 +13,7 @@ import { programFolder } from "#platform/node/threads/thread.ts";
 import type { Platform } from "#platform/platform.ts";
 
 /** On a busy computer, a relay may take so long to begin. */
-const longestStart = 60_000;
+const longestStart = minute;
 
 /** How calls find the server of a relay on this computer. Its certificate is there once that relay has started. */
 export const callServerBeside: DiallerTable = {

@@ -15,6 +15,7 @@ import { homedir, hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
+import { minute } from "#core/durations.ts";
 import { orNone } from "#core/or-none.ts";
 import { mayKeepRunning } from "#platform/node/background.ts";
 import { findChromium, hasScreen, openTab, startChromium } from "./browser.ts";
@@ -139,7 +140,7 @@ function fileWith(page: string, profile: string): string {
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   for (const name of readdirSync(profile)) {
     const path = join(profile, name);
-    if (name.startsWith("open-") && statSync(path).mtimeMs < Date.now() - 60_000) rmSync(path);
+    if (name.startsWith("open-") && statSync(path).mtimeMs < Date.now() - minute) rmSync(path);
   }
   const path = join(profile, `open-${process.pid}.html`);
   writeFileSync(path, page, { mode: 0o600 });

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { PlatformError } from "./platform.ts";
 
 export interface Timer {
@@ -41,7 +42,7 @@ export abstract class Clock {
   }
 
   /** `at` looks at the wall clock at least this often, to notice that the computer has slept. */
-  protected readonly longestSleep: number = 60_000;
+  protected readonly longestSleep: number = minute;
 
   sleep(ms: number, signal?: AbortSignal): Promise<void> {
     return new Promise((resolve, reject) => {

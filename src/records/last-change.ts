@@ -1,3 +1,5 @@
+import { day, minute } from "#core/durations.ts";
+
 export interface Moment {
   /** By the relay's clock. */
   readonly at: number;
@@ -15,7 +17,7 @@ export interface Change extends Moment {
 }
 
 /** A change may claim to be so much later than the relay took it: clocks differ. */
-const leeway = 60_000;
+const leeway = minute;
 
 /** Dated by a clock that was ahead and has been set right since. It would hold against all that is changed until then. */
 export function isAhead(at: number, now: number): boolean {
@@ -32,7 +34,7 @@ export function holdsAfter(next: Change, last: Change): boolean {
 }
 
 /** A relay may say that it took something so much later than the clock here shows: that one may be wrong. */
-const longestLag = 86_400_000;
+const longestLag = day;
 
 /**
  * When a change that has come here was made. If it doesn't say so, it counts from when the relay took it. Nobody may say that it was in

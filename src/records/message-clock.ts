@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { Message } from "./message.ts";
 
 /** What the messages of a chat go by: when their author sent them, or when they arrived here. */
@@ -31,7 +32,7 @@ export function insertIndex(list: readonly Timed[], message: Timed, order: Messa
 const year2020 = 1_577_836_800_000;
 
 /** How much later than the relay took it a message may claim to have been sent. */
-const leeway = 120_000;
+const leeway = 2 * minute;
 
 /** When a received message counts as sent: what its author claims, but neither in the future nor from before 2020. */
 export function clampSentAt(now: number, relayAt: number | undefined, claimed: unknown): number | undefined {

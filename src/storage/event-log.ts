@@ -1,4 +1,5 @@
 import { type Build, buildLabelFullFor, buildLabelOf } from "#build";
+import { minute } from "#core/durations.ts";
 import { Serial } from "#core/serial.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import type { Clock, Timer } from "#platform/clock.ts";
@@ -318,7 +319,7 @@ export function lineOf({ t, cat, action, data }: DiagEvent): string {
 
 /** The time on the user's own clock, without saying where that is. */
 function localTime(t: number): string {
-  return new Date(t - new Date(t).getTimezoneOffset() * 60_000).toISOString().slice(0, -1);
+  return new Date(t - new Date(t).getTimezoneOffset() * minute).toISOString().slice(0, -1);
 }
 
 function stampOf(t: number): string {

@@ -1,3 +1,4 @@
+import { hour } from "#core/durations.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { logError } from "#platform/log-error.ts";
 import { type FileFacts, isFullDisk, type Platform, PlatformError } from "#platform/platform.ts";
@@ -28,7 +29,7 @@ const mostInMemory = 64 << 20;
 const longestName = 200;
 
 /** How long a backup may take before its work files count as left behind. */
-const backupPatience = 3 * 3_600_000;
+const backupPatience = 3 * hour;
 
 /**
  * The files of one account. They lie on disk sealed, each with a key of its own; plain copies exist for as long as a

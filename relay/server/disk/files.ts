@@ -11,11 +11,11 @@ import {
 import { open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { day } from "#core/durations.ts";
 import { orNone } from "#core/or-none.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { Refusal } from "../requests/refusal.ts";
-import { day } from "../times.ts";
 import { isFull } from "./database.ts";
 import type { Store } from "./store.ts";
 

@@ -1,5 +1,5 @@
+import { hour } from "#core/durations.ts";
 import type { Relay } from "../../relay.ts";
-import { hour } from "../times.ts";
 import type { Store } from "./store.ts";
 
 /** Long work in small pieces. Others may get their turn after each, and are to get it after one that gives true. */

@@ -1,10 +1,10 @@
 import { statfsSync } from "node:fs";
 import type { IncomingMessage } from "node:http";
+import { day } from "#core/durations.ts";
 import type { Limits } from "../limits.ts";
 import type { Call } from "../requests/calls.ts";
 import { addressOf } from "../requests/http.ts";
 import { Refusal } from "../requests/refusal.ts";
-import { day } from "../times.ts";
 import { lineOf, networkOf, ownMachine } from "./lines.ts";
 
 /** What comes to the disk. Whatever matters more still fits when there is no room for the rest. */

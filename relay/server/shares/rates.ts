@@ -1,6 +1,6 @@
+import { minute } from "#core/durations.ts";
 import type { Clock } from "#platform/clock.ts";
 import { Refusal } from "../requests/refusal.ts";
-import { minute } from "../times.ts";
 
 /** Counts what somebody does in a minute, and refuses what is more than people do. */
 export class Rates {

@@ -1,9 +1,9 @@
 import type { Socket } from "node:net";
 import type { WebSocket } from "ws";
+import { minute } from "#core/durations.ts";
 import { unlessOver } from "#platform/over.ts";
 import type { Limits } from "../limits.ts";
 import { Refusal } from "../requests/refusal.ts";
-import { minute } from "../times.ts";
 import { lineOf, networkOf, ownMachine } from "./lines.ts";
 import { Debt, type Steps, Turns } from "./turns.ts";
 

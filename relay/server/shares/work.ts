@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { hmacSha256, randomBytes, sha256 } from "#crypto/primitives/primitives.ts";
 import { leadingZeroBits } from "#crypto/primitives/proof-of-work.ts";
@@ -6,7 +7,6 @@ import type { Calls, Fields } from "../requests/calls.ts";
 import type { Given } from "../requests/given.ts";
 import { Refusal } from "../requests/refusal.ts";
 import { ShortLived } from "../short-lived.ts";
-import { minute } from "../times.ts";
 
 const lifetime = 10 * minute;
 

@@ -1,5 +1,5 @@
+import { day } from "#core/durations.ts";
 import type { Pieces } from "../../server/disk/sweeps.ts";
-import { day } from "../../server/times.ts";
 import type { Shelf } from "../shelf.ts";
 
 /** What a business has booked, and how far it has come. */

@@ -1,9 +1,9 @@
+import { day, minute } from "#core/durations.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Pieces } from "../../server/disk/sweeps.ts";
 import type { Call, Calls, Fields } from "../../server/requests/calls.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
 import { networkOf } from "../../server/shares/lines.ts";
-import { day, minute } from "../../server/times.ts";
 import { isOpened } from "../openings.ts";
 import { type ShownRow, shownPosts } from "../shown.ts";
 import type { Zidure } from "../zidure.ts";

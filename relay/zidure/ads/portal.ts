@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import encodeQR from "qr";
 import { adsOriginsOf, build } from "#build";
+import { day, minute } from "#core/durations.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes, randomLetters } from "#crypto/primitives/primitives.ts";
 import { portalCodes } from "#crypto/zidure/portal-codes.ts";
@@ -13,7 +14,6 @@ import type { Call, Calls, Fields } from "../../server/requests/calls.ts";
 import type { Given } from "../../server/requests/given.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
 import { ShortLived } from "../../server/short-lived.ts";
-import { day, minute } from "../../server/times.ts";
 import type { EchoRow, PostRow } from "../shelf.ts";
 import type { Zidure } from "../zidure.ts";
 import { floor, wordsOf } from "./bookings.ts";

@@ -1,9 +1,9 @@
+import { day } from "#core/durations.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import type { Call, Calls } from "../../server/requests/calls.ts";
 import { Given } from "../../server/requests/given.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
-import { day } from "../../server/times.ts";
 import type { Asker, Communities } from "./communities.ts";
 import { takeDownAll } from "./post-removal.ts";
 import { isLapsed, type MemberRow } from "./roster.ts";

@@ -1,9 +1,9 @@
+import { day, hour } from "#core/durations.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { mostCoins } from "#records/zidure/velm.ts";
 import type { Call, Calls } from "../../server/requests/calls.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
-import { day, hour } from "../../server/times.ts";
 import { isOpened } from "../openings.ts";
 import type { Communities } from "./communities.ts";
 import type { CommunityRow } from "./community-row.ts";

@@ -1,10 +1,10 @@
+import { hour } from "#core/durations.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { Answer, type Call, type Calls, type Fields } from "../../server/requests/calls.ts";
 import { Given } from "../../server/requests/given.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
-import { hour } from "../../server/times.ts";
 import { isId, isKey } from "../ids.ts";
 import { readForm } from "../multipart.ts";
 import type { PostRow } from "../shelf.ts";

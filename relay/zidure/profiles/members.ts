@@ -1,10 +1,10 @@
+import { day } from "#core/durations.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { AvatarPack } from "#records/zidure/avatar-pack.ts";
 import type { Call, Calls } from "../../server/requests/calls.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
-import { day } from "../../server/times.ts";
 import { pictureAnswer } from "../answers.ts";
 import { pictureIn } from "../media-types.ts";
 import { badgeOf } from "../shown.ts";

@@ -1,7 +1,7 @@
+import { hour } from "#core/durations.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { Answer, type Calls } from "../../server/requests/calls.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
-import { hour } from "../../server/times.ts";
 import { isKey } from "../ids.ts";
 import type { EchoRow } from "../shelf.ts";
 import type { Zidure } from "../zidure.ts";

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { linkV3 } from "#crypto/devices/device-link.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
@@ -20,7 +21,7 @@ import { eraseAccount } from "./erase-account.ts";
 
 const notSent = "Not everything that you sent has left. Send it again.";
 /** How long to wait before asking again a relay that takes no more accounts. */
-const betaFullPause = 30 * 60_000;
+const betaFullPause = 30 * minute;
 /** For how long whoever leaves their account waits for what is still being posted. */
 const postingPatience = 30_000;
 

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
@@ -14,7 +15,7 @@ import { diskIsFull } from "#ui/attempt.ts";
 const patience = 12_000;
 
 /** How long one family may keep the others, and what arrives, waiting. */
-const longestFilling = 60_000;
+const longestFilling = minute;
 
 /** Opens the encrypted history and brings the chats back from it. */
 export class StoreBoot extends Family {

@@ -1,7 +1,7 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import type { Timer } from "#platform/clock.ts";
 
-const minute = 60_000;
 /** By then the relay has brought what was said about calls meanwhile. */
 const gossipAfter = 6000;
 

@@ -1,10 +1,11 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { tabs } from "#core/tabs.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 
 /** A request to open a chat is dropped after so many milliseconds. */
-const patience = 60_000;
+const patience = minute;
 
 /** Where the user is, and where links, notices and shared things ask to lead. */
 export class Navigation extends Family {

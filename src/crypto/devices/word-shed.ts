@@ -1,10 +1,11 @@
+import { day } from "#core/durations.ts";
 import { asObject, readTime } from "#core/json.ts";
 import type { VelmuraIdentity } from "../identity/identity.ts";
 import { shaHex } from "../primitives/primitives.ts";
 import { type DeviceCertParts, type DeviceListParts, deviceCertMsg } from "./device-cert.ts";
 import { accountPart, type SignedLabel } from "./device-link.ts";
 
-const recent = 14 * 86_400_000;
+const recent = 14 * day;
 
 /** One of the account's devices, as the relay tells of it. */
 interface OwnDeviceRow {

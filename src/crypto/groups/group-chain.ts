@@ -1,5 +1,6 @@
 import { hmac } from "@noble/hashes/hmac.js";
 import { sha256 } from "@noble/hashes/sha2.js";
+import { day } from "#core/durations.ts";
 import { asInteger, asObjects, asText, asTexts } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { fromBase64, readBase64, toBase64, utf8 } from "../primitives/encoding.ts";
@@ -12,7 +13,7 @@ const windowSize = 64;
 const mostSkipped = 512;
 /** A sender starts a new chain after this many messages. */
 const longestChain = 2_000;
-const oldestChain = 7 * 86_400_000;
+const oldestChain = 7 * day;
 /** Members keep no more of one sender. */
 const mostEarlier = 15;
 

@@ -11,8 +11,9 @@ const tag = "velmura.rotate.v1";
 const none = "-";
 const pqContext = "velmura/rotate/v1";
 
-/** How long the relay waits, in seconds, before a move is complete. Any own device can stop it until then. */
-const lanes = { fast: 86_400, passkey: 259_200, slow: 604_800 } as const;
+const secondsInDay = 24 * 3600;
+/** How many seconds the relay waits before a move is complete. Any own device can stop it until then. */
+const lanes = { fast: secondsInDay, passkey: 3 * secondsInDay, slow: 7 * secondsInDay } as const;
 export type RotationLane = keyof typeof lanes;
 
 /** What a move to new recovery words states. Keys are base64, `at` is in seconds. */

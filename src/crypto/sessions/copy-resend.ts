@@ -1,6 +1,7 @@
+import { minute } from "#core/durations.ts";
 import { asInteger } from "#core/json.ts";
 
-const lateness = 900_000;
+const lateness = 15 * minute;
 const most = 50;
 
 /** Which messages are sent again to a device that missed them. Times are milliseconds. */

@@ -1,9 +1,10 @@
+import { day } from "#core/durations.ts";
 import { asText } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { fromUtf8 } from "../primitives/encoding.ts";
 import type { RatchetSession } from "./session.ts";
 
-const maxAge = 432_000_000;
+const maxAge = 5 * day;
 
 /** The peer made its session because an older one was broken. */
 interface Rekey {

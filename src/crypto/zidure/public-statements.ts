@@ -1,4 +1,5 @@
 import { base32nopad } from "@scure/base";
+import { day } from "#core/durations.ts";
 import { orNone } from "#core/or-none.ts";
 import { voiceId } from "../identity/identity-codes.ts";
 import { ed25519Sign, ed25519Verify } from "../primitives/ed25519.ts";
@@ -40,7 +41,6 @@ interface KeyHistory {
 
 const longestLine = 32;
 const idLength = 16;
-const day = 24 * 60 * 60 * 1000;
 
 /**
  * Whoever asks the public service for something signs a text of it, and is known by that key alone. The service

@@ -1,3 +1,4 @@
+import { hour, minute } from "#core/durations.ts";
 import { asObject, asText } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
@@ -28,11 +29,11 @@ import { ThisDevice } from "./this-device.ts";
 import { rememberRemovals, removeAgain } from "./undone-removals.ts";
 
 /** Two accounts that answer each other's devices with their own would never end. */
-const answerPause = 60_000;
+const answerPause = minute;
 /** Without a new certificate, the relay refuses a device after a move to new words. */
-const renewalPause = 60_000;
+const renewalPause = minute;
 /** A connection may stand for months, and certificates have to be renewed meanwhile. */
-const upkeepPause = 6 * 3_600_000;
+const upkeepPause = 6 * hour;
 /** So many lists the relay may have kept from this device. */
 const mostMissed = 1000;
 

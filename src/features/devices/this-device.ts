@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asObject, readJsonObject } from "#core/json.ts";
 import { Rounds, Serial } from "#core/serial.ts";
@@ -32,7 +33,7 @@ import { notLinkedNow } from "./screen/device-texts.ts";
 /** How often a device that waits to be let in asks again. */
 const approvalPause = 30_000;
 /** After the relay has refused its record, which leaves the device without messages. */
-const refusalPause = 60_000;
+const refusalPause = minute;
 
 /** The record by which a device that was let in without the words is known, signed by the account. */
 export interface LinkedRecord {

@@ -1,9 +1,10 @@
+import { day } from "#core/durations.ts";
 import { asMap, asText, readJsonObject } from "#core/json.ts";
 import type { Json } from "#records/message.ts";
 import type { NewStory, StoryRow } from "#storage/history/story-rows.ts";
 
 /** Milliseconds. */
-export const storyLasts = 86_400_000;
+export const storyLasts = day;
 const longestSnippet = 60;
 
 /** One Vazad. It is replaced when something of it changes, and never changed in place. */

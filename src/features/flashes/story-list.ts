@@ -1,9 +1,8 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { rowOfStory, type StoryItem, storyFromRow } from "./story-item.ts";
-
-const minute = 60_000;
 
 /** The Flashes that this device knows: the user's own, also past ones, and those of others for as long as they last. */
 export class StoryList extends Family {

@@ -1,7 +1,6 @@
+import { minute } from "#core/durations.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { calendarDays, plainClock, plainWhen } from "#ui/language/time-labels.ts";
-
-const minute = 60_000;
 
 /** "5m ago", in the viewer. */
 export function shortAge(time: number, now: number): Words {

@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
@@ -8,7 +9,7 @@ import { posterPathFor, type VelmuraStorage } from "#storage/velmura-storage.ts"
 
 /** While much is changing, they are written so often. Nobody closes the window so soon after they have muted somebody. */
 const pause = 250;
-const tokenLasts = 7 * 24 * 3_600_000;
+const tokenLasts = 7 * day;
 
 const cardSchema = v.object({
   /** What the user calls this person. */

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { asInteger, asText, asTexts, readInteger } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
 import { type Platform, PlatformError, type Task } from "#platform/platform.ts";
@@ -62,7 +63,7 @@ function isSame(one: ScheduledNotice): (other: ScheduledNotice) => boolean {
 /** What it says now. */
 export function bodyNow({ at, body, lead }: Pick<DueNotice, "at" | "body" | "lead">, now: number): Words {
   if (lead === undefined) return body;
-  const minutes = Math.round((at + lead - now) / 60_000);
+  const minutes = Math.round((at + lead - now) / minute);
   if (minutes < 1) return "Open Velmura to start or join it.";
   return ["Starts in {0}. Open Velmura to start or join it.", [inWords(minutes)]];
 }

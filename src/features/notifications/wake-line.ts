@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { asText, readInteger, readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
 import { isPinRefused, type PinsKept } from "#features/security/pin/account/pin-refused.ts";
@@ -19,7 +20,7 @@ const connectLimit = 15_000;
 /** A line may die in silence, as over a sleep. Until that is noticed, no call rings. */
 const longestSilence = 30_000;
 /** A line that stood for so long was a good one, and the next try comes soon. */
-const steadyAfter = 60_000;
+const steadyAfter = minute;
 /** Each wake may make a sound and costs a write. An honest relay pauses twice as long, and says only a few words. */
 const wakePause = 5000;
 const longestFrame = 1000;

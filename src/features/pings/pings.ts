@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
 import { preview } from "#features/messaging/kinds/message-kinds.ts";
@@ -158,7 +159,7 @@ export class Pings extends Family {
   }
 
   #minutesTo({ at }: Ping): number {
-    return Math.trunc((at - this.app.clock.now()) / 60_000);
+    return Math.trunc((at - this.app.clock.now()) / minute);
   }
 
   /** Ids count microseconds and the clock doesn't, so one that is taken gives way to the next. */

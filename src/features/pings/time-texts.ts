@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { type Period, periodLabel, weekStart } from "#features/media/data/grouping.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { calendarDays, clockTime, months, weekdays } from "#ui/language/time-labels.ts";
@@ -31,7 +32,7 @@ function farDay(date: Date, today: Date, lang: Lang): string {
 /** "in 5 min", "in 2 days", "Due" */
 export function pingDistance(at: number, now: number, lang: Lang): string {
   if (at - now < 1000) return lang.tx("Due");
-  const minutes = Math.floor((at - now) / 60_000);
+  const minutes = Math.floor((at - now) / minute);
   if (minutes < 60) return lang.tx("in {0} min", Math.max(1, minutes));
   const hours = Math.floor(minutes / 60);
   if (hours < 24) return lang.tx("in {0} h", hours);

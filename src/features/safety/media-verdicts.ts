@@ -1,3 +1,4 @@
+import { hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asInteger, readJsonObject } from "#core/json.ts";
 import { Lane } from "#core/lane.ts";
@@ -16,8 +17,6 @@ interface Verdict {
   readonly version: number;
   readonly score: number | undefined;
 }
-
-const hour = 3_600_000;
 const mostInMemory = 5000;
 /** A larger video is judged by its poster alone. */
 const largestScanned = 300 << 20;

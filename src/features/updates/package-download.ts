@@ -1,8 +1,9 @@
+import { minute } from "#core/durations.ts";
 import { type HttpAnswer, type HttpClient, PlatformError } from "#platform/platform.ts";
 import { type Machine, updatesFolder } from "./machine.ts";
 import type { Leg } from "./manifest.ts";
 
-const longestSilence = 60_000;
+const longestSilence = minute;
 
 /** The digest is known only at the end, and a server that never ends its answer would fill the disk before that. */
 const largestPackage = 512 << 20;

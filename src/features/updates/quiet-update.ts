@@ -1,3 +1,4 @@
+import { hour, minute } from "#core/durations.ts";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { Reachability } from "#net/health/reachability.ts";
 import { logError } from "#platform/log-error.ts";
@@ -11,8 +12,8 @@ import { UpdateService } from "./update-service.ts";
 export const quietUpdateTask = "app.velmura.update";
 
 /** Before the first run, and before the next look while link or battery are unfit. */
-const delay = 15 * 60_000;
-const period = 12 * 3_600_000;
+const delay = 15 * minute;
+const period = 12 * hour;
 const lowBattery = 15;
 
 /** Fetches a newer build in the background, so that it is there when the user meets the update screen. */

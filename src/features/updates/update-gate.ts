@@ -1,12 +1,13 @@
 import { type Build, webOriginOf } from "#build";
+import { minute } from "#core/durations.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { forgetLegacyMarkers, noteLaunch } from "./launch-note.ts";
 import type { Machine } from "./machine.ts";
 import type { UpdateInfo, UpdateService } from "./update-service.ts";
 
-const period = 30 * 60_000;
-const shortestPause = 60_000;
+const period = 30 * minute;
+const shortestPause = minute;
 
 /** How the user gets a new build: installed by Velmura itself, or from the website. */
 export type UpdateRoute = "inApp" | "downloadPage";

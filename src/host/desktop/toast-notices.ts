@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { minute } from "#core/durations.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Desktop } from "#platform/node/desktop/desktop.ts";
 import type { Notice, Platform } from "#platform/platform.ts";
@@ -10,7 +11,7 @@ const link = "velmura://notice?";
 /** Some programs add a slash to it on the way. */
 const opened = /^velmura:\/\/notice\/?\?([^.]*)\.?(.*)/i;
 /** For so long a notice counts as shown where the system doesn't tell. */
-const seenAfter = 60_000;
+const seenAfter = minute;
 
 /**
  * Notices by the system itself, as on macOS and Windows. A tap has it start Velmura, with a link where it can. Any web page can

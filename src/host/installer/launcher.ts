@@ -2,6 +2,7 @@ import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { build } from "#build";
+import { minute } from "#core/durations.ts";
 import { programFolder } from "#platform/node/threads/thread.ts";
 import { readOptions } from "../options.ts";
 import { InstalledBuilds } from "./installed-builds.ts";
@@ -13,7 +14,7 @@ import type { RestartRequest } from "./restart.ts";
 // to start the next one after an update, or the last one when that doesn't come up.
 
 /** A new build that hasn't come up by then hangs. */
-const longestTrial = 120_000;
+const longestTrial = 2 * minute;
 
 let host: ChildProcess | undefined;
 let stopped = false;

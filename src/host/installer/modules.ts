@@ -3,10 +3,11 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { delimiter, dirname, join } from "node:path";
 import { promisify } from "node:util";
+import { minute } from "#core/durations.ts";
 import { PlatformError } from "#platform/platform.ts";
 
 /** A registry that hangs must not hold the update screen for ever. */
-const longestInstall = 10 * 60_000;
+const longestInstall = 10 * minute;
 
 /**
  * Sees to it that a program has the modules which its lock file names. It borrows those of `lender` where they are the

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { asInteger } from "#core/json.ts";
 import { type MediaV2Key, mediaChunkSize, mediaTagSize } from "#crypto/media/media-key.ts";
 import { b64u, fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
@@ -137,7 +138,7 @@ async function sendRest(
     onProgress(end / size);
   }
   const to = pathOf`POST /api/blobs/v2/${upload}/complete`;
-  return call({ to, as: "account", body: { cap }, limit: 60_000, ...stored("completeBlobV2", uploadGone) })(
+  return call({ to, as: "account", body: { cap }, limit: minute, ...stored("completeBlobV2", uploadGone) })(
     relay,
   );
 }

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { asInteger, asText, readTime } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
@@ -8,7 +9,7 @@ import type { RelayParts } from "./call.ts";
 import { errorCode } from "./refusals.ts";
 
 const usualLimit = 15_000;
-const reportLimit = 60_000;
+const reportLimit = minute;
 
 /** The board has refused. Trouble on the way to it is no `BoardError`. */
 export class BoardError extends Error {

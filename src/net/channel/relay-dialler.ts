@@ -1,10 +1,11 @@
 import type { Build } from "#build";
+import { minute } from "#core/durations.ts";
 import { type Dial, type Platform, PlatformError, type Socket } from "#platform/platform.ts";
 import { classify, type Reachability } from "../health/reachability.ts";
 
 const lookUpLimit = 4000;
 const connectLimit = 7000;
-const suspicionLasts = 1_800_000;
+const suspicionLasts = 30 * minute;
 
 /**
  * Opens the connections to the relay, also where somebody tampers with its name: a host whose front ends are

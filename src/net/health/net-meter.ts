@@ -1,8 +1,6 @@
+import { hour, minute } from "#core/durations.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Platform } from "#platform/platform.ts";
-
-const minute = 60_000;
-const hour = 60 * minute;
 
 const nothing = { out: 0, in: 0, frames: 0, reconnects: 0 };
 

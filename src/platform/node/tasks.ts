@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Serial } from "#core/serial.ts";
 import type { Clock, Timer } from "../clock.ts";
 import { logError } from "../log-error.ts";
@@ -12,7 +13,7 @@ interface KeptTask extends Task {
 }
 
 /** A task that failed is tried again after so long at most. */
-const patience = 15 * 60_000;
+const patience = 15 * minute;
 /** One that is done once may be a reminder, which the desktop couldn't show yet. It waits three times as long after each failure. */
 const firstPause = 5000;
 

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { BridgeEnd } from "../bridge/bridge-end.ts";
 import type { Hold } from "../bridge/surface.ts";
 import {
@@ -42,7 +43,7 @@ export interface Connection {
 }
 
 /** Whoever reads what a window says, or has begun to type a PIN, is done or goes on within so many milliseconds. */
-const longestPause = 5 * 60_000;
+const longestPause = 5 * minute;
 
 /** Comes in with the ticket of the address, or with what an earlier load of this tab was given. */
 export async function arrive(insists?: Insistence): Promise<Connection | Apart> {

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { asObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { PublicFields } from "./public-fields.ts";
@@ -21,7 +22,7 @@ export interface VoiceMention {
 }
 
 /** So long a request to talk waits to be answered. */
-export const requestsLast = 90 * 86_400_000;
+export const requestsLast = 90 * day;
 
 const longestId = 64;
 

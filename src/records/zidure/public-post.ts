@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { asObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { echoTagFromPub } from "#crypto/identity/identity-codes.ts";
@@ -194,7 +195,7 @@ export const EchoPost = {
 
   /** Its likes, halved with each half-life of the echo that has passed. */
   amplitude({ amp, created }: EchoPost, halfLifeDays: number, now: number): number {
-    const days = Math.trunc((now - created) / 60_000) / 1440;
+    const days = Math.trunc((now - created) / minute) / 1440;
     return amp * 2 ** (-days / Math.max(halfLifeDays, 1));
   },
 };

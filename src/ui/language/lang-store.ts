@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { Program } from "#core/hall.ts";
 import { readJsonObject } from "#core/json.ts";
 import { fromBase64, fromUtf8, toHex, utf8 } from "#crypto/primitives/encoding.ts";
@@ -20,7 +21,7 @@ export class LangStore {
   constructor(private readonly program: Pick<Program, "build" | "http" | "lang" | "platform">) {
     this.#shelf = new PackShelf(program, {
       name: "lang",
-      silence: 60_000,
+      silence: minute,
       whenEmpty: "No languages are published yet",
     });
   }

@@ -1,3 +1,4 @@
+import { day, hour } from "#core/durations.ts";
 import type { Lang } from "./lang.ts";
 
 export const weekdays = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"] as const;
@@ -29,9 +30,6 @@ export const monthNames = [
   "November",
   "December",
 ] as const;
-
-const day = 86_400_000;
-const hour = 3_600_000;
 
 /** The time of a list row or a message. */
 export function formatTime(time: number, now: number, lang: Lang): string {

@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import { attempt, byId, made, onSubmit, tell, timeOf } from "../../../pages/page.ts";
 import { PageError } from "../../../pages/page-service.ts";
 import { type Account, type Booking, book, end, look, signOut, type Visit } from "./account.ts";
@@ -5,7 +6,7 @@ import { type Account, type Booking, book, end, look, signOut, type Visit } from
 /** How often it looks whether the phone has signed, and later whether a booking was confirmed. */
 const soon = 1500;
 const later = 5000;
-const week = 7 * 86_400_000;
+const week = 7 * day;
 
 const states: ReadonlyMap<string, string> = new Map([
   ["draft", "Waiting for you to confirm it in Velmura"],
@@ -146,7 +147,7 @@ function rowOf(booking: Booking, { topics }: Account): HTMLElement {
 }
 
 function asTyped(time: number): string {
-  return new Date(time - new Date(time).getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+  return new Date(time - new Date(time).getTimezoneOffset() * minute).toISOString().slice(0, 16);
 }
 
 function field(name: string): HTMLInputElement | HTMLSelectElement {

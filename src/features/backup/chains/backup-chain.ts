@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { ChainFacts } from "#platform/archives.ts";
@@ -5,7 +6,7 @@ import { BackupNames } from "../places/backup-names.ts";
 import { VelmuraCloud } from "../places/cloud-names.ts";
 import type { RemoteBackup } from "../places/destination.ts";
 
-const longestChain = { deltas: 30, ms: 30 * 86_400_000 };
+const longestChain = { deltas: 30, ms: 30 * day };
 
 /** A whole backup and the changes since, as a place has them. */
 export interface RemoteChain {

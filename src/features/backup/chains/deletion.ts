@@ -1,11 +1,12 @@
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import type { BackupDestination } from "../places/destination.ts";
 import { madeAt, newestOf, type RemoteChain } from "./backup-chain.ts";
 
 /** A computer that still makes backups begins a new chain each month. */
-const goneAfter = 180 * 86_400_000;
+const goneAfter = 180 * day;
 /** Of a chain that is here as well. Longer than any plan waits for the next backup. */
-const replacedAfter = 30 * 86_400_000;
+const replacedAfter = 30 * day;
 
 /** Lets one chain go. Only `deletion` makes one. */
 class Permit {

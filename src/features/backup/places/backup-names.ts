@@ -1,8 +1,9 @@
+import { day } from "#core/durations.ts";
 import { backupName } from "#platform/backup-name.ts";
 import type { RemoteBackup } from "./destination.ts";
 
 /** Nobody goes on with what was written to so long ago. What is newer may be another computer's, which is sending it. */
-const abandonedAfter = 86_400_000;
+const abandonedAfter = day;
 
 interface Unfinished {
   readonly now: number;

@@ -1,4 +1,5 @@
 import { type Build, backupCloudOf, isBackupCloudHere } from "#build";
+import { day, hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
@@ -19,8 +20,8 @@ import { untilEnded } from "./until-ended.ts";
 
 /** Between tries to delete everything, in ms. */
 const wipePauses = [2000, 5000, 10_000];
-const lookAgainAfter = 30 * 86_400_000;
-const tryAgainAfter = 3_600_000;
+const lookAgainAfter = 30 * day;
+const tryAgainAfter = hour;
 
 /** The account's backups in Velmura's own cloud: in which region they belong, and what is left elsewhere. */
 export class CloudBackups extends Family {

@@ -1,3 +1,4 @@
+import { hour, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
@@ -11,9 +12,9 @@ import { cloudRegions, VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError } from "./destination.ts";
 
 /** Somebody may have no snapshot, and joins often. */
-const lookPause = 10 * 60_000;
+const lookPause = 10 * minute;
 /** After a failure: the next join may be days away. */
-const retryPause = 60 * 60_000;
+const retryPause = hour;
 
 /**
  * The user's handle and status, sealed, in Velmura's own cloud, and the way into the organisation of a work account. Whoever comes back with

@@ -1,8 +1,9 @@
+import { hour, minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { PlatformError } from "#platform/platform.ts";
 
-const stale = 3 * 3_600_000;
-const wrongClock = 5 * 60_000;
+const stale = 3 * hour;
+const wrongClock = 5 * minute;
 
 /** Keeps a window and the host from backing up the same account at once. False when the other one does. */
 export async function takeBackupLock({ clock, program, storage }: AppState): Promise<boolean> {

@@ -1,4 +1,5 @@
 import { backupCloudName } from "#build";
+import { day, hour, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
@@ -18,12 +19,11 @@ import { keepsCutting, type PlaceStatus } from "../places/place-status.ts";
 import { releaseBackupLock, takeBackupLock } from "./backup-lock.ts";
 import { type BaseArchive, notBuilt, type SealedArchive, sendBackup } from "./chain-member.ts";
 
-const quarter = 15 * 60_000;
-const hour = 3_600_000;
+const quarter = 15 * minute;
 
 const longestLook = 20_000;
 /** So much of the time between two failures counts, since the first try after a holiday may only be too early. */
-const mostPause = 7 * 24 * hour;
+const mostPause = 7 * day;
 
 /** What the places of one run share. */
 export interface Run {

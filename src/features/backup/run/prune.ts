@@ -1,3 +1,4 @@
+import { day, hour } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { errorKind } from "#platform/log-text.ts";
 import { BackupChain, madeAt, newestOf, oldestOf, type RemoteChain } from "../chains/backup-chain.ts";
@@ -53,7 +54,7 @@ function goesOnAt(chain: RemoteChain, next: number): boolean {
 const mayBeFull: ReadonlySet<BackupDestCode> = new Set(["space", "refused", "network", "cut"]);
 
 /** Less what weekly tries may lack of them when the clocks change. */
-const fourWeeks = (4 * 7 * 24 - 2) * 3_600_000;
+const fourWeeks = 28 * day - 2 * hour;
 
 /** What a place is about to get. */
 interface Coming {

@@ -1,3 +1,4 @@
+import { day, hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { errorKind } from "#platform/log-text.ts";
 import type { BackupPlace } from "../places/place.ts";
@@ -5,9 +6,6 @@ import { keepsCutting } from "../places/place-status.ts";
 import { type BackupPlan, nextRun, readPlan, usualPlan, writePlan } from "./backup-plan.ts";
 
 export const backupTask = "app.velmura.backup";
-
-const hour = 3_600_000;
-const day = 24 * hour;
 const week = 7 * day;
 /** Two weeks, less what two weekly tries may lack of them when the clocks change. */
 const longFailure = 2 * week - 2 * hour;

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { calendarDays, months, plainClock } from "#ui/language/time-labels.ts";
@@ -27,7 +28,7 @@ interface Here {
 export function backupWhen(time: number | undefined, { clock, program }: Here): string {
   if (time === undefined) return "never";
   const now = clock.now();
-  const minutes = Math.floor((now - time) / 60_000);
+  const minutes = Math.floor((now - time) / minute);
   if (minutes >= 0 && minutes < 60) return minutes === 0 ? "just now" : `${minutes} min ago`;
   const date = new Date(time);
   const day =

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { isMember } from "#records/group.ts";
 import type { KnownCalls } from "./known-calls.ts";
@@ -5,7 +6,7 @@ import type { GroupMessageOf } from "./signalling/group-call-messages.ts";
 import type { GroupSignals } from "./signalling/group-signals.ts";
 
 /** A call is believed in for so long after its start, and after each round of questions. */
-const trusted = 60_000;
+const trusted = minute;
 const patience = 12_000;
 const mostAsked = 8;
 

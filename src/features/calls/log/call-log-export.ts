@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { handOver } from "#features/media/saving/media-actions.ts";
 import { type CallLogEntry, missed } from "#records/conversation.ts";
@@ -39,6 +40,6 @@ export function quoted(text: string): string {
 
 /** "2025-07-03T09:05:07.000" */
 export function localTime(time: number): string {
-  const offset = new Date(time).getTimezoneOffset() * 60_000;
+  const offset = new Date(time).getTimezoneOffset() * minute;
   return new Date(time - offset).toISOString().slice(0, -1);
 }

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
 import { RecentMap } from "#core/recent-map.ts";
@@ -23,9 +24,9 @@ interface RecentMiss {
 }
 
 /** A call that was missed longer ago than this raises no notice. */
-const freshFor = 60_000;
+const freshFor = minute;
 /** For so long a missed call may turn out to have been answered on another device. */
-const correctableFor = 600_000;
+const correctableFor = 10 * minute;
 const mostCorrectable = 32;
 const mostGroupCalls = 64;
 /** How long what a full disk has refused waits for its next try. */

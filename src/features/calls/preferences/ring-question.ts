@@ -1,7 +1,8 @@
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { type RingBlocker, ringBlocker } from "#features/notifications/delivery-snapshot.ts";
 
-const week = 7 * 24 * 3_600_000;
+const week = 7 * day;
 
 /** Decides when the home may ask the user to remove what keeps calls from being seen. */
 export class RingQuestion extends Family {

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
 import { RecentMap } from "#core/recent-map.ts";
@@ -17,7 +18,7 @@ interface RingTap {
 }
 
 /** For so long an answer waits for its call, and for the computer to be unlocked. */
-const patience = 60_000;
+const patience = minute;
 const mostDeclined = 64;
 
 /** Takes what the user chooses for a ringing call, on its screen or on its notice, also before the offer is here. */

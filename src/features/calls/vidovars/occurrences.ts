@@ -1,10 +1,11 @@
+import { hour, minute } from "#core/durations.ts";
 import type { CallSchedule } from "#records/calls/call-schedule.ts";
 
 type Rule = Pick<CallSchedule, "at" | "repeat">;
 
-const startsEarly = 120_000;
+const startsEarly = 2 * minute;
 /** An occurrence counts as running for so long. */
-export const runsFor = 10_800_000;
+export const runsFor = 3 * hour;
 const mostSteps = 4000;
 
 /** When the call that is running or next begins; nothing when none is left. In the calendar of this computer. */

@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { day, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { Rounds } from "#core/serial.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
@@ -61,10 +62,10 @@ export interface Planned {
 }
 
 /** One that was held once leaves the list after so long. Its row stays, since older cards may name a later date. */
-const listedFor = 30 * 86_400_000;
+const listedFor = 30 * day;
 const notAMember = "You are not a member of that group.";
 /** For picking a time and writing to everybody. */
-const soonest = 60_000;
+const soonest = minute;
 /**
  * So many reminders wait at a time: the nearest of each organiser, in turn, so that nobody who plans many keeps those of others away.
  * Whenever a call begins, the next ones get theirs.
@@ -508,7 +509,7 @@ export class VidovArs extends Family {
     // Behind the lock everybody would be a stranger.
     if (!storeBoot.isOpen) return;
     const now = clock.now();
-    const lead = settings.scheduleReminderMin * 60_000;
+    const lead = settings.scheduleReminderMin * minute;
     // Nobody who is blocked can have the user's computer ring.
     const wanted = [...this.callSchedules.values()].filter(
       (schedule) => !this.#isOut(schedule) && !blocks.blocksMessages(schedule.org),
@@ -552,7 +553,7 @@ export class VidovArs extends Family {
   }
 
   #reminderOf({ id, name }: CallSchedule, next: number, others: readonly number[]): CallReminder {
-    const lead = this.app.settings.scheduleReminderMin * 60_000;
+    const lead = this.app.settings.scheduleReminderMin * minute;
     return {
       id,
       lead,

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import type { ReplyRef } from "#features/media/sending/sending.ts";
 import type { Timer } from "#platform/clock.ts";
@@ -70,7 +71,7 @@ export class Locations extends Family {
 
   async sendLiveLocation(conversation: Conversation, minutes: number, at: Position): Promise<void> {
     const { clock, connection, conversations, log } = this.app;
-    const lasts = minutes * 60_000;
+    const lasts = minutes * minute;
     const until = connection.sharedNow + lasts;
     const message = await sendCard(this.app, conversation, "location", liveLocText(until, at));
     if (!message || !conversations.has(conversation)) return;

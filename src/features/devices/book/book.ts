@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { hour, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
@@ -19,8 +20,8 @@ import { decisionKinds } from "./decisions.ts";
 /** A new device speaks first, so that no two begin a session at once. */
 const untilHeard = 10_000;
 /** An upload may have failed. */
-const retryAfter = 5 * 60_000;
-const comparePause = 60 * 60_000;
+const retryAfter = 5 * minute;
+const comparePause = hour;
 
 /** For one of the user's devices alone, and whether that is new to the account. */
 type Way = Pick<BookLetter, "to"> & { readonly onlyDev?: string };

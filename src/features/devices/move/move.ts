@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asObject, asText, asTexts, readJsonObject } from "#core/json.ts";
 import type { HeldShare } from "#features/security/recovery/pieces.ts";
@@ -12,7 +13,7 @@ const parts = ["chats", "words"] as const;
 export type MovePart = (typeof parts)[number];
 
 /** How long after a cut the chats are asked for again. Each further time it is twice as long. */
-const shortestPause = 60_000;
+const shortestPause = minute;
 
 /** What the new device is told of the move, sealed, together with the account's keys. */
 export interface MoveInvitation {

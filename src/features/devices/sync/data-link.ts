@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { Serial } from "#core/serial.ts";
 import { upTo } from "#features/messaging/kinds/wire-fields.ts";
@@ -67,7 +68,7 @@ export class DataLink {
   /** The side that begins makes the channel and the offer. Fails with a `SyncFailure`, or with "timeout". */
   async open(begins: boolean): Promise<SyncTransport> {
     const { calls, clock, program } = this.app;
-    const { channel: name, limit = 60_000, log, onState, signal } = this.options;
+    const { channel: name, limit = minute, log, onState, signal } = this.options;
     const servers = await calls.iceServers.callIceServers();
     if (this.#disposed) throw new SyncFailure("cancelled");
     const connection = program.platform.rtc.connect(servers, {

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { orNone } from "#core/or-none.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
@@ -11,7 +12,7 @@ const prefix = "velmura-sync:1:";
 const label = "velmura-lan-sync-v1";
 const codeLength = 16;
 /** How long a code is shown, and how long one address may take to answer. */
-const acceptMs = 300_000;
+const acceptMs = 5 * minute;
 const connectMs = 6000;
 /** Strangers in the same network can connect too, and say nothing: the oldest has to go then. */
 const mostAtOnce = 16;

@@ -1,5 +1,6 @@
 import { sha256 } from "@noble/hashes/sha2.js";
 import * as v from "valibot";
+import { hour, minute } from "#core/durations.ts";
 import { asInteger, asObject } from "#core/json.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
@@ -61,8 +62,8 @@ const pieceSize = 1 << 18;
 const reportEvery = 1 << 20;
 const largestManifest = 268_435_456;
 /** So long the other device may say nothing, a chunk may take to leave, and the end may take. */
-const waitMs = 7_200_000;
-const stallMs = 60_000;
+const waitMs = 2 * hour;
+const stallMs = minute;
 const closeMs = 5000;
 
 const count = v.pipe(v.number(), v.integer(), v.minValue(0));

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { asInteger, asText, readJsonObject } from "#core/json.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
@@ -22,8 +23,8 @@ const frameSize = 32_768;
 const pieceSize = 32 * frameSize;
 /** So long the other device may take to answer, to let a frame leave, and to bring everything in. In milliseconds. */
 const connectLimit = 45_000;
-const frameLimit = 60_000;
-const verdictLimit = 1_800_000;
+const frameLimit = minute;
+const verdictLimit = 30 * minute;
 /** Whoever stops a move closes the channel at once, and says so by way of the relay. In milliseconds. */
 const farewell = 3000;
 const channelClosed = "channel closed";

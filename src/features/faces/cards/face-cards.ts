@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { SerialByName } from "#core/serial.ts";
@@ -41,7 +42,7 @@ export class FaceCards extends Family implements Retriable {
   readonly #sentTo = new Set<string>();
   /** Who was asked for theirs, and hasn't sent it yet. */
   readonly #asked = new Set<string>();
-  readonly #answered = new OncePer(this.app.clock, 60_000);
+  readonly #answered = new OncePer(this.app.clock, minute);
   /** By account. Only the last record of each person counts. */
   readonly #latest = new Map<string, unknown>();
   /** By account. Records whose face couldn't be fetched for now, until the next retry. */

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type MmRef, selfIdentity } from "#records/media/mm-ref.ts";
@@ -40,7 +41,7 @@ export class Moods extends Family {
     if (account === undefined || !mood) return undefined;
     // A clock that is set right may go back a little.
     const age = Math.abs(clock.now() - mood.noted);
-    if (age >= moodLasts * 60_000) {
+    if (age >= moodLasts * minute) {
       // For good, or a clock that is set back would bring it up again.
       this.#moods.delete(account);
       return undefined;

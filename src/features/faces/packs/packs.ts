@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asObject, readJsonObject } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
@@ -17,7 +18,7 @@ export interface StickerPack {
   readonly files: readonly string[];
 }
 
-const indexLasts = 600_000;
+const indexLasts = 10 * minute;
 
 /** The reactions and stickers that are installed for this account, and the way to the published ones. */
 export class Packs extends Family {
@@ -213,7 +214,7 @@ export class Packs extends Family {
     return new PackShelf(this.app.program, {
       name: "packs",
       folder: "",
-      silence: 60_000,
+      silence: minute,
       counts: true,
       whenEmpty: "No reaction packs are published yet",
     });

@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, groupConversationId, isAdmin, isMember } from "#records/group.ts";
@@ -5,10 +6,8 @@ import { byUser } from "#records/message.ts";
 
 /** After so many days without a word from any admin, a member may take over. */
 export const silentDaysForClaim = 30;
-
-const day = 86_400_000;
 /** Silence is counted in days, so not every message is worth a write. */
-const noteEvery = 600_000;
+const noteEvery = 10 * minute;
 
 /** Counts for how long the admins of a group haven't written there. */
 export class AdminSilence extends Family {

@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
@@ -17,9 +18,9 @@ import { type Group, isMember } from "#records/group.ts";
 import { isDeviceName, isKeyId } from "#records/wire-names.ts";
 import { groupMark } from "../state/group-mark.ts";
 
-const askPause = 600_000;
-const answerPause = 60_000;
-const tellPause = 86_400_000;
+const askPause = 10 * minute;
+const answerPause = minute;
+const tellPause = day;
 
 /** How members come by each other's chains. All of it travels pairwise. */
 export class ChainExchange extends Family {

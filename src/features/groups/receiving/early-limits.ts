@@ -1,6 +1,7 @@
+import { day } from "#core/durations.ts";
 import type { EarlyArrival } from "#records/early-arrival.ts";
 
-export const keptFor = 7 * 86_400_000;
+export const keptFor = 7 * day;
 /** For envelopes, and as much again for letters. */
 const mostKept = 500;
 const mostCharacters = 16_000_000;

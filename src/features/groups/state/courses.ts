@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import {
@@ -39,7 +40,7 @@ export interface Course {
 }
 
 /** Whoever was away for longer hears of a change too late to have it crossed. */
-const keptFor = 7 * 86_400_000;
+const keptFor = 7 * day;
 /** A member could send any number of states that never count. */
 const mostRecent = 48;
 const mostOfOne = 12;

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { fetchAvatar, isPassing } from "#features/media/receiving/fetch-blob.ts";
@@ -5,7 +6,7 @@ import type { FileFacts } from "#platform/platform.ts";
 import type { Group, GroupPhoto } from "#records/group.ts";
 
 const prefix = "group_";
-const halfYear = 180 * 86_400_000;
+const halfYear = 180 * day;
 
 /**
  * The photos of groups. The copy on this device is the sealed blob as the relay has it. Each photo has a file of its own,

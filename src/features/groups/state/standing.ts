@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { type Group, isAdmin, isMember, peopleWithout } from "#records/group.ts";
 import type { State } from "./state-form.ts";
 import { isMereClaim, longestLeap, withAllOf, withPeopleOf } from "./state-rules.ts";
@@ -37,7 +38,7 @@ interface Course<One extends Heard> {
 }
 
 /** By so much an earlier change is ahead of one that crosses it. */
-const lead = 60_000;
+const lead = minute;
 
 /**
  * The group after all states since `settled`, in whatever order they are given, and how it came to that. What a later epoch has replaced

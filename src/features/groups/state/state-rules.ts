@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { callOnly, type Group, isAdmin, newGroup, normalizeHandle } from "#records/group.ts";
 import { isReservedName } from "#records/zidure/reserved-names.ts";
 import type { State } from "./state-form.ts";
@@ -10,7 +11,7 @@ export const longestLeap = 1000;
  * none is above the time in milliseconds, which is the same for everybody and always leaves room for the next.
  */
 export function isAheadOfTime(epoch: number, now: number): boolean {
-  return epoch > now + 86_400_000;
+  return epoch > now + day;
 }
 
 /** Somebody puts the user into a group that they run, and says so themselves. */

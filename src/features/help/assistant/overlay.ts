@@ -1,11 +1,12 @@
 import { type Build, webOriginOf } from "#build";
+import { hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asInteger, asMap, asObject, asText, readJsonObject } from "#core/json.ts";
 import { U64 } from "#crypto/primitives/u64.ts";
 import type { Corpus } from "#net/api/service-calls.ts";
 import type { Topic } from "./guide.ts";
 
-const lasts = 6 * 3_600_000;
+const lasts = 6 * hour;
 
 /**
  * The relay's rewordings of the assistant's answers. Each names the hash of the built-in answer that it replaces, so one

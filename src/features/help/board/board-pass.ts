@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { Serial } from "#core/serial.ts";
@@ -8,7 +9,7 @@ const codePatience = 30_000;
 /** A pass that ends sooner might end on its way to the board. */
 const passMargin = 30_000;
 /** For a board that doesn't say. */
-const usualLifetime = 25 * 60_000;
+const usualLifetime = 25 * minute;
 /** Anybody can open gates for an account, so the codes that are held are bounded. */
 const mostCodes = 100;
 

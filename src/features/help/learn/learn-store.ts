@@ -1,4 +1,5 @@
 import { webHostOf, webOriginOf } from "#build";
+import { minute } from "#core/durations.ts";
 import type { Program } from "#core/hall.ts";
 import { fromBase64, toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
@@ -67,7 +68,7 @@ export class LearnStore {
 
   async #fetchVerified(wanted: Wanted, onProgress?: (part: number) => void): Promise<Uint8Array> {
     const { http, platform } = this.program;
-    const request = { method: "GET", url: this.#addressOf(wanted.name), limits: { silence: 60_000 } };
+    const request = { method: "GET", url: this.#addressOf(wanted.name), limits: { silence: minute } };
     const answer = await platform.clock
       .within(30_000, (signal) => http.send({ ...request, signal }))
       .catch(() => {

@@ -1,3 +1,4 @@
+import { hour, minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
@@ -15,8 +16,8 @@ import {
 } from "./capture-policy.ts";
 import { type Captured, photoFile, Review, videoFile } from "./review.ts";
 
-const longestVideo = 3_600_000;
-const longestPublic = 60_000;
+const longestVideo = hour;
+const longestPublic = minute;
 /** A shorter one was a slip of the finger. */
 const shortestVideo = 400;
 const usualMostBytes = 49_934_464;

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import { ask, until } from "#net/exchange.ts";
@@ -16,7 +17,7 @@ interface EchoClip {
   readonly poster: string;
 }
 
-const longestFetch = 120_000;
+const longestFetch = 2 * minute;
 
 interface EchoClipScreenProps extends PageProps {
   clip: EchoClip;

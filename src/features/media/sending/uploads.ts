@@ -1,3 +1,4 @@
+import { hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import { Lane } from "#core/lane.ts";
@@ -17,7 +18,7 @@ import { labelOf } from "./own-items.ts";
 import { readersOf, Upload } from "./upload.ts";
 
 const lookPause = 15_000;
-const longestRest = 3_600_000;
+const longestRest = hour;
 
 /** What a message is announced with, once the relay has its file. */
 export interface Announcement {

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { SerialByName } from "#core/serial.ts";
 import { StoredChoice } from "#core/settings/stored-choice.ts";
@@ -21,7 +22,7 @@ const pageSize = 80;
 const mostKept = 1000;
 
 /** The user may come right back. */
-const closedFor = 60_000;
+const closedFor = minute;
 
 /** Brings messages back from the history, in the order that the user has chosen. */
 export class ChatHistory extends Family {

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
@@ -8,7 +9,7 @@ import { newItem } from "../sending/outbox/outbox-kinds.ts";
 
 const mostStrangers = 1000;
 /** Whoever asks on and on is told again so many milliseconds apart. */
-const tellingPause = 60_000;
+const tellingPause = minute;
 
 /** Asks people not to save or photograph what they are sent, and remembers who asked the same. */
 export class Protection extends Family {

@@ -1,3 +1,4 @@
+import { day, hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
@@ -6,8 +7,6 @@ import { type Group, groupConversationId, othersExcept } from "#records/group.ts
 import type { DeviceSeen } from "#records/peer.ts";
 import { retentionWindow } from "#records/relay-retention.ts";
 
-const hour = 3_600_000;
-const day = 24 * hour;
 /** Members who are there have said by then how a group stands. */
 export const answersTake = 15_000;
 

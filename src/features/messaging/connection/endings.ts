@@ -1,7 +1,8 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 
 /** Until the relay has said what time it is, nothing is deleted for so long: a computer may start hours ahead. */
-const patience = 120_000;
+const patience = 2 * minute;
 
 /** Whether something has had its time. What a wrong clock deletes is lost. */
 export class Endings extends Family {

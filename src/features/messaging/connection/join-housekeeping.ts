@@ -1,10 +1,11 @@
+import { hour } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import type { Timer } from "#platform/clock.ts";
 
 const redriveEvery = 45_000;
 /** While nobody looks, only every so many times. */
 const pace = 7;
-const frontendsLast = 6 * 3_600_000;
+const frontendsLast = 6 * hour;
 
 /** What is caught up with whenever the relay has let this device in, and from time to time while it does. */
 export class JoinHousekeeping {

@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
@@ -34,13 +35,13 @@ interface Lines {
 /** How long a relay that couldn't be reached is left alone. */
 const connectPause = 30_000;
 /** How long a relay is left alone that wants something of the user first, a newer build or the new PIN. */
-const longPause = 30 * 60_000;
+const longPause = 30 * minute;
 /** Something is done about a refusal once in so long. */
-const mendPause = 60_000;
+const mendPause = minute;
 /** After its device was registered anew, the relay is given so long to notice. */
 const proofDelay = 3000;
 /** A relay that tells a time further off isn't believed, or it could put what is written today below all to come, for good. */
-const mostLead = 2 * 86_400_000;
+const mostLead = 2 * day;
 /** Who is let in again so soon has missed next to nothing. */
 const moments = 10_000;
 /** What the user is told of it. */

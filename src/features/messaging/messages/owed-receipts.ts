@@ -1,8 +1,9 @@
+import { day } from "#core/durations.ts";
 import type { Message } from "#records/message.ts";
 
 /** After a long absence there may be more to tell than an envelope holds. */
 export const mostReceipts = 1000;
-export const owedFor = 24 * 3_600_000;
+export const owedFor = day;
 const mostAtOnce = 50;
 
 /** The wire ids of what has come since then, by what its senders should know; the newest ones if there are many. */

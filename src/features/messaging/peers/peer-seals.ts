@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { OncePer } from "#core/once-per.ts";
 import type { PeerPq } from "#crypto/identity/pq-prekeys.ts";
@@ -13,7 +14,7 @@ import { CapableDevices, type DeviceCap } from "./devices/capable-devices.ts";
 import { announcedSealInfo, haveSealingSizes } from "./seal-info.ts";
 
 /** Once the relay has answered that a peer can't be sealed to, it isn't asked again for so long. */
-const keysPause = 10 * 60_000;
+const keysPause = 10 * minute;
 const keysLimit = 5000;
 
 /** Why an account can't be sealed to. */

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
@@ -27,7 +28,7 @@ export class Profile extends Family {
   /** Who was told in this run how to open previews. */
   readonly #previewKeySentTo = new Set<string>();
   /** Asking costs a few bytes, and answering an upload. */
-  readonly #answered = new OncePer(this.app.clock, 60_000);
+  readonly #answered = new OncePer(this.app.clock, minute);
 
   /** Some were out of reach when it changed. */
   override joined(): void {

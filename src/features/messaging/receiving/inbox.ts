@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import type { Json } from "#records/message.ts";
 
@@ -5,7 +6,7 @@ import type { Json } from "#records/message.ts";
 const many = 300;
 
 /** After so long, what couldn't be dealt with is looked at again. */
-const laterPause = 300_000;
+const laterPause = 5 * minute;
 
 /**
  * Holds what the relay brings until the history is open and the user has unlocked. The relay keeps all of it until

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
@@ -63,7 +64,7 @@ interface Writer {
 /** So often an envelope may come without being opened. */
 const mostFailures = 3;
 /** What an envelope lacks comes within minutes, or its sender has been asked to write anew. */
-const patience = 300_000;
+const patience = 5 * minute;
 /** Anybody can send thousands that never open. They come in the same order each time, so with fewer none would be known again. */
 const mostKnown = 100_000;
 

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Pace } from "#core/pace.ts";
@@ -14,7 +15,7 @@ import { wrapPv } from "./preview-wrapper.ts";
 import type { Posted } from "./roads.ts";
 
 /** A device that should have keys of its own by now is asked about no more often. */
-const staleAfter = 600_000;
+const staleAfter = 10 * minute;
 /** For so long, what was to leave at once may still be on its way. */
 const underWay = 30_000;
 /** From here on it is worth knowing how long a group takes. */

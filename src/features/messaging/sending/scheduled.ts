@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asInteger, asText } from "#core/json.ts";
 import { Rounds } from "#core/serial.ts";
@@ -42,7 +43,7 @@ export interface ScheduledSend {
 type Quote = Pick<TextOptions, "replyToText" | "replyToWire">;
 
 /** Whoever reads "See you tonight!" days later is misled by it. */
-const longestLate = 86_400_000;
+const longestLate = day;
 
 const late =
   "A scheduled text wasn’t sent, since its time was more than a day ago. It waits below until you send or cancel it.";

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
@@ -10,10 +11,10 @@ import { sessionAddress } from "./session-address.ts";
 /** With this word among what it can do, a device says that it begins sessions with its certificate only. */
 export const certifiedWord = "x3all";
 /** So long a new device of the user has to say that. */
-const patience = 60_000;
+const patience = minute;
 /** So much earlier one of two devices tries it. */
 const headStart = 2000;
-const newcomersTime = 10 * 60_000;
+const newcomersTime = 10 * minute;
 /** So many of its older sessions a device can name. */
 const mostOlder = 8;
 

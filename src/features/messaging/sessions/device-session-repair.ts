@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
@@ -14,15 +15,15 @@ import type { PeerDeviceKeys } from "./session-set-up.ts";
 
 /** So often a device is asked in a row; from then on only now and then. */
 const mostTries = 5;
-const backOff = 600_000;
+const backOff = 10 * minute;
 const askPause = 20_000;
 const restartPause = 15_000;
 /** A session that was just made may still be met by what was sent before. */
 const settling = 6_000;
 /** A relay's clock may go ahead of this one by so much. */
-const clockSlack = 900_000;
+const clockSlack = 15 * minute;
 /** How long a device gets no new session of the kind that failed with it. */
-const fallbackTime = 86_400_000;
+const fallbackTime = day;
 /** Anybody can invent an address, so only the latest are remembered. */
 const mostAddresses = 1000;
 

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
@@ -39,7 +40,7 @@ export interface EnvelopeToOpen extends FirstEnvelope {
 }
 
 /** A leap takes up to a second, and a peer could ask for one with each envelope, from a hundred devices. */
-const betweenLeaps = 60_000;
+const betweenLeaps = minute;
 const leapsAtOnce = [1, 2, 3, 4];
 
 /** Opens what peers send. Its callers stand in the queue of the address. */

@@ -1,9 +1,9 @@
+import { day, minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { randomBelow } from "#crypto/primitives/primitives.ts";
 
-const day = 86_400_000;
-const shortestWait = 60_000;
-const longestWait = 30 * 60_000;
+const shortestWait = minute;
+const longestWait = 30 * minute;
 /** Accounts cost nothing. */
 const mostWaiting = 200;
 

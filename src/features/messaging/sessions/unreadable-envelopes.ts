@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { OncePer } from "#core/once-per.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
@@ -5,7 +6,7 @@ import { shortId } from "#platform/log-text.ts";
 
 const restartPause = 15_000;
 const recordPause = 30_000;
-const nudgePause = 60_000;
+const nudgePause = minute;
 
 /** What is done when a peer's envelopes don't open: somebody doesn't know somebody's devices or sessions any more. */
 export class UnreadableEnvelopes {

@@ -1,3 +1,4 @@
+import { day, hour, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isMember } from "#records/group.ts";
@@ -6,8 +7,6 @@ import { signedOut } from "#storage/account-slots.ts";
 import { type LastIn, lastInWithOthers, leaseEnd } from "./lease.ts";
 import { leaveBody } from "./requests.ts";
 
-const hour = 3_600_000;
-const day = 24 * hour;
 /** A start, or a computer that wakes up, gets so long to find its network. */
 const grace = 20_000;
 /** Whoever can't ask the organisation for longer is told what comes of it. */
@@ -19,7 +18,7 @@ const longestPause = 2 * hour;
 /** Whoever was removed is to read on for an hour at most. */
 const longestBackup = hour / 4;
 /** How long groups may take to hear that the account leaves them. */
-const longestFarewell = 60_000;
+const longestFarewell = minute;
 
 /** How a work account ends: its organisation removes it, or this device was out of touch for longer than the rules allow. */
 export class OrgEnding extends Family {

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asObjects, asText } from "#core/json.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
@@ -23,7 +24,7 @@ import { mayPass, noAnswer, refusalCode, refusalSentence, whyNot } from "./refus
 import { type OrgSigner, orgRequests } from "./requests.ts";
 
 const longestName = 80;
-const retryPause = 60_000;
+const retryPause = minute;
 const ownAccount =
   "This is your own account, and a work account has to be another one. Choose “Work account” again, and set up a new account there.";
 export const badName = "Give the organisation a name of 2 to 80 letters.";

@@ -1,9 +1,9 @@
+import { day } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { effectiveRelayUrl } from "#features/messaging/connection/relay-address.ts";
 import type { SecureStore } from "#storage/secure-store.ts";
 import type { OrgMembership } from "../records/membership.ts";
 
-const day = 86_400_000;
 /**
  * So long after its organisation's last answer, a work account ends even where other accounts keep the computer in touch. Otherwise somebody
  * who was removed could read on for ever, by opening it only without a line.

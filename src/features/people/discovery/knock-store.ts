@@ -1,7 +1,6 @@
 import * as v from "valibot";
+import { day } from "#core/durations.ts";
 import { asObject } from "#core/json.ts";
-
-const day = 86_400_000;
 /** A hello that is older isn't judged any more. */
 export const knockLasts = 14 * day;
 

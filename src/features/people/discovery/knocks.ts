@@ -1,3 +1,4 @@
+import { hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { orNone } from "#core/or-none.ts";
 import { Rounds, Serial } from "#core/serial.ts";
@@ -17,7 +18,6 @@ import { readTokenCache } from "./token-cache.ts";
 export const hellosPerWeek = 3;
 const usualGreeting = "Hey I am on Velmura";
 const lookAgain = "Look again, then try once more.";
-const hour = 3_600_000;
 const longestKnock = 4096;
 
 /**

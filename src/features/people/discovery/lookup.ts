@@ -1,3 +1,4 @@
+import { hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { Pace } from "#core/pace.ts";
 import { Serial } from "#core/serial.ts";
@@ -7,8 +8,6 @@ import { DiscoveryError } from "#net/api/relay-errors.ts";
 import { type Beacon, beaconsOf, knownAccountIn } from "./beacons.ts";
 import type { Book } from "./book/address-book.ts";
 import { fillTokenCache } from "./token-cache.ts";
-
-const hour = 3_600_000;
 
 /** Somebody who is findable by a number of the address book. */
 export interface FoundPerson {

@@ -1,10 +1,10 @@
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asInteger, asObject, readJsonObject } from "#core/json.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { inviteUri, type VelmuraInvite } from "./invite-link.ts";
 
-const day = 86_400_000;
 const codeLife = 7 * day;
 /** As long as the relay keeps letters: one with a code may come so much later than it was written. */
 const lettersWait = 30 * day;

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { newItem } from "#features/messaging/sending/outbox/outbox-kinds.ts";
@@ -14,7 +15,7 @@ const keptEvery = 200;
 export class PresenceAnnouncer extends Family {
   /** Who was told "online", and is owed an "offline". */
   readonly #announced = this.untilLock(new Set<string>());
-  readonly #asked = new OncePer(this.app.clock, 60_000);
+  readonly #asked = new OncePer(this.app.clock, minute);
   readonly #answered = new OncePer(this.app.clock, 20_000);
 
   /** The relay says it only to those who have the user in sight, and to nobody while they hide from somebody. */

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 
@@ -13,7 +14,7 @@ type Shown = Set<{ readonly account: string }>;
 export class PresencePolls extends Family {
   readonly #rows: Shown = new Set();
   readonly #chats: Shown = new Set();
-  readonly #logged = new OncePer(this.app.clock, 60_000);
+  readonly #logged = new OncePer(this.app.clock, minute);
   #counts = { asked: 0, answered: 0, online: 0 };
 
   override joined(): void {

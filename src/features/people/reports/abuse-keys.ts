@@ -1,10 +1,11 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { AbuseKey } from "#net/api/board-api.ts";
 import { errorText } from "#platform/log-text.ts";
 
-const retryPause = 600_000;
+const retryPause = 10 * minute;
 
 /**
  * Holds the support board's key, without which nothing that the user sends can be proved. The last one is stored, so that

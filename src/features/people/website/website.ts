@@ -1,3 +1,4 @@
+import { hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asText, readTime } from "#core/json.ts";
 import { deriveCode } from "#crypto/identity/velmura-code.ts";
@@ -14,7 +15,7 @@ import { webSigninId, webSigninNotice } from "./web-signin-message.ts";
 
 const keyLength = 20;
 /** For so long after a sign-in, its card offers "Not me". */
-const notMeLasts = 12 * 3_600_000;
+const notMeLasts = 12 * hour;
 const unreached = "Velmura could not reach the relay. Nothing was changed; try again when you are online.";
 export const pinNeeded = "Website sign-in needs your Velmura PIN. Set one in Settings → Account first.";
 

@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import type { Program } from "#core/hall.ts";
 import { Serial } from "#core/serial.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
@@ -15,12 +16,10 @@ interface Model extends Bars, Pick<SafetyPack, "sha256" | "version"> {
   readonly path: string;
   readonly backend: string;
 }
-
-const day = 86_400_000;
 const mostScores = 2000;
 const mostFrames = 24;
 /** A model that never loads, or a decoder that hangs on a hostile file, must not hold up every later score and every send. */
-const patience = 120_000;
+const patience = 2 * minute;
 
 /**
  * The one owner of the model that judges pictures on this device. It keeps the model current, proves that it computes here

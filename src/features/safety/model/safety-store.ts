@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { Program } from "#core/hall.ts";
 import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { payloadOf } from "#crypto/primitives/signed-pack.ts";
@@ -9,7 +10,7 @@ export class SafetyStore {
   readonly #shelf: PackShelf;
 
   constructor(private readonly program: Pick<Program, "build" | "http" | "platform">) {
-    this.#shelf = new PackShelf(program, { name: "safety", silence: 120_000 });
+    this.#shelf = new PackShelf(program, { name: "safety", silence: 2 * minute });
   }
 
   async fetchIndex(): Promise<SafetyIndexEntry[]> {

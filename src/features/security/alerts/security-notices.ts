@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import type { NumberedNotice } from "./security-alerts.ts";
 
@@ -24,7 +25,7 @@ const alarming = new Set([
 
 /** The kinds of notice that the user's own change on this device causes. */
 const ownDoing = new Set(["pin_changed", "device_blocked", "device_approval_off"]);
-const ownDoingLasts = 300_000;
+const ownDoingLasts = 5 * minute;
 
 /** Why a move was stopped that the user has stopped themselves, or whose place another one has taken. */
 const movesSettled: readonly unknown[] = ["cancelled", "vetoed", "outranked"];

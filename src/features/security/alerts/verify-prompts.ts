@@ -1,10 +1,11 @@
+import { hour, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { readTime } from "#core/json.ts";
 
 /** How long a prompt lasts when the relay doesn't say. */
-const usualLife = 600_000;
+const usualLife = 10 * minute;
 /** Clocks differ, so a prompt is remembered for a while after its end. */
-const afterEnd = 3_600_000;
+const afterEnd = hour;
 
 /** Remembers which codes and sign-ins the user was shown, since the relay may send one more than once. */
 export class VerifyPrompts extends Family {

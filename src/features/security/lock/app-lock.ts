@@ -1,9 +1,10 @@
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import { appPin } from "../pin/app-pin.ts";
 import { PinLimiter } from "../pin/asking/pin-limiter.ts";
 
-const week = 7 * 24 * 3_600_000;
+const week = 7 * day;
 
 /** Keeps the chats behind a PIN while the user is away. */
 export class AppLock extends Family {

@@ -1,3 +1,4 @@
+import { hour, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asTexts } from "#core/json.ts";
 import { lostCode, lostProof, lostVerifier } from "#crypto/identity/identity-codes.ts";
@@ -13,13 +14,12 @@ import type { Task } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
 import { noSession, perhapsDone, whyNotDone } from "../sign-in/account-control-sentence.ts";
 
-const hour = 3_600_000;
-const checkEvery = 15 * 60_000;
-const checkPause = 10 * 60_000;
+const checkEvery = 15 * minute;
+const checkPause = 10 * minute;
 /** How long each try of the last backup may take. */
-const backupTime = 600_000;
+const backupTime = 10 * minute;
 /** Without a window there is one try, since the computer may be switched off at any time. */
-const backupTimeAlone = 120_000;
+const backupTimeAlone = 2 * minute;
 /** How long a device that was reported lost has before it is erased, unless the relay says otherwise. */
 const usualGrace = 48 * hour;
 const notReported = "Could not reach the relay. Nothing was reported; try again when you are online.";

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { readTime } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
@@ -17,7 +18,7 @@ import { keysPrefix, rotationKeysMessage } from "./rotation-keys.ts";
 import { type KeysOwed, readKeysOwed } from "./rotation-outcome.ts";
 
 /** A day before the relay drops what nobody has fetched. */
-const sendAgainAfter = retentionWindow - 86_400_000;
+const sendAgainAfter = retentionWindow - day;
 
 /**
  * Pays what a complete move owes: the own devices get the new keys, and contacts are told. It never fails; "again": some of it was

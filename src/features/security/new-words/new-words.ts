@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asInteger, asText, readTime } from "#core/json.ts";
 import { Rounds } from "#core/serial.ts";
@@ -25,11 +26,11 @@ import { followOwnChain, keysOf } from "./take-keys.ts";
 import { enterFormerWords, enterNewWords, hasMovedTo } from "./typed-words.ts";
 
 /** A device that has been in the account for so long may vouch for a move, which is quicker then. */
-const trustedAfter = 259_200_000;
+const trustedAfter = 3 * day;
 /** The device that has moved the account usually sends the new keys at once. */
-const leftBehindAfter = 600_000;
+const leftBehindAfter = 10 * minute;
 /** A request that nobody has answered for so long never reached the relay. */
-const lostAfter = 600_000;
+const lostAfter = 10 * minute;
 /** The other devices wait, and the next refresh may be hours away. */
 const carryPause = 30_000;
 

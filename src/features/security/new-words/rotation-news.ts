@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { Lang } from "#ui/language/lang.ts";
 
 /** What there is to say about a move of the account to new recovery words. */
@@ -169,7 +170,7 @@ function whileItWaits({ mine, commitAt }: PendingRotation, now: number, lang: La
 
 /** "2 days 3 h", "5 h 7 min" */
 export function rotationLeft(until: number, now: number, lang: Lang): string {
-  const minutes = Math.floor(Math.max(0, until - now) / 60_000);
+  const minutes = Math.floor(Math.max(0, until - now) / minute);
   const hours = Math.floor(minutes / 60);
   const days = Math.floor(hours / 24);
   if (days === 1) return lang.tx("1 day {0} h", hours % 24);

@@ -1,4 +1,5 @@
 import { useEffect, useReducer } from "react";
+import { minute } from "#core/durations.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
@@ -87,7 +88,7 @@ function useMinutes(): void {
   const { clock } = useAppState();
   const [, draw] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
-    const timer = clock.every(60_000, draw);
+    const timer = clock.every(minute, draw);
     return () => timer.stop();
   }, [clock]);
 }

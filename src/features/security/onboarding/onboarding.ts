@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
@@ -13,7 +14,7 @@ import { forgetWords } from "./restore.ts";
 
 /** How often a name is drawn for somebody who hasn't chosen any. */
 const handleTries = 4;
-const rulesNoticeEvery = 90 * 24 * 3_600_000;
+const rulesNoticeEvery = 90 * day;
 const regionRetryPause = 10_000;
 
 /** From the terms to an account: the words, the keys and the relay's welcome. */

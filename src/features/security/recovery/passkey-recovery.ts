@@ -1,3 +1,4 @@
+import { hour, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
@@ -18,9 +19,9 @@ export const cancelled = "Cancelled.";
 const noPrf = "This passkey cannot produce the key Velmura needs (PRF).";
 const shortestPrf = 32;
 /** Whoever has just fetched the words isn't asked again to replace the PIN. */
-const prfLasts = 15 * 60_000;
+const prfLasts = 15 * minute;
 /** How often the relay is asked whether it still has the words. */
-const lookPause = 60 * 60_000;
+const lookPause = hour;
 
 /**
  * A passkey as a way back: the relay keeps the words sealed under a secret that only the passkey gives, and takes a key

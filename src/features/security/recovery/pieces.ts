@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { day, hour, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
@@ -100,10 +101,8 @@ const mostPerOwner = 3;
 const mostWithStrangers = 50;
 /** What goes along to a new device has to fit into one answer of the relay. */
 const mostAlong = 100;
-const hour = 3_600_000;
-const day = 24 * hour;
 /** What another device of the user has taken back meanwhile has to be heard before anybody is sent a piece again. */
-const untilHeard = 60_000;
+const untilHeard = minute;
 /** How long a device has to say that it has its piece before it is sent it again. */
 const againAfter = 3 * day;
 /** How long people have to receive a piece, or to get a lost one again, before the user has to see to it. */

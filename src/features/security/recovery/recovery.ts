@@ -1,10 +1,9 @@
+import { day } from "#core/durations.ts";
 import { Door } from "#core/family.ts";
 import { type RestoreOptions, restoreFromPhrase } from "../onboarding/restore.ts";
 import { ComingBack } from "./coming-back.ts";
 import { PasskeyRecovery } from "./passkey-recovery.ts";
 import { Pieces } from "./pieces.ts";
-
-const day = 24 * 3_600_000;
 
 /** Ways back to an account. All of them end in its twelve words. */
 export class Recovery extends Door {

@@ -1,11 +1,10 @@
+import { day } from "#core/durations.ts";
 import { maySignOut } from "#features/security/words/nudge/words-first.ts";
 import { ensureWords } from "#features/security/words/open-type-words.ts";
 import { retentionWindow } from "#records/relay-retention.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
-
-const day = 24 * 3_600_000;
 
 export async function confirmLogOut(here: Place): Promise<void> {
   if (!(await ensureWords(here)) || !(await maySignOut(here))) return;

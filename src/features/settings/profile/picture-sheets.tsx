@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
@@ -91,7 +92,7 @@ function Viewer({ account }: { account: string }) {
 }
 
 function agoText(milliseconds: number): Words {
-  const minutes = Math.floor(milliseconds / 60_000);
+  const minutes = Math.floor(milliseconds / minute);
   if (minutes < 1) return "just now";
   if (minutes < 60) return ["{0}m ago", minutes];
   const hours = Math.floor(minutes / 60);

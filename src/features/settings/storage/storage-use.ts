@@ -1,10 +1,9 @@
+import { hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { learnFolder } from "#features/help/learn/learn-folder.ts";
 import { updatesFolder } from "#features/updates/machine.ts";
 import { logError } from "#platform/log-error.ts";
 import type { StorageFolder } from "#storage/velmura-storage.ts";
-
-const hour = 3_600_000;
 
 const folders: [label: string, folder: StorageFolder][] = [
   ["Media", "media"],

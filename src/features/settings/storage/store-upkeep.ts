@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { retentionWindow } from "#records/relay-retention.ts";
 import type { WalHealth } from "#storage/message-store.ts";
@@ -8,10 +9,10 @@ const sweepEvery = 20_000;
 const sweepsInBackground = 15;
 
 /** By then nobody waits for the history any more. */
-const quietTime = 5 * 60_000;
+const quietTime = 5 * minute;
 
 /** Copies of that age belong to nobody any more. */
-const oldCopies = 24 * 3_600_000;
+const oldCopies = day;
 
 /** Bytes that the history may leave beside its file. */
 const longestWal = 8 * 1024 * 1024;

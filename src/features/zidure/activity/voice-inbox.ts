@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { asMap, asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { Rounds } from "#core/serial.ts";
@@ -17,7 +18,7 @@ import { EchoApiError } from "../service/echo-api-error.ts";
 import { Keeper, type Kept } from "../state/kept-document.ts";
 import { listOf, mapOf, textSet, time } from "../state/kept-forms.ts";
 
-const pause = 60_000;
+const pause = minute;
 const longestId = 64;
 const longestName = 80;
 const mostMentions = 100;

@@ -1,12 +1,13 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import type { Timer } from "#platform/clock.ts";
 import { noAnswer } from "../service/refusal-texts.ts";
 
-const pause = 60_000;
+const pause = minute;
 /** For one pull at the home feed. */
 const mostAtOnce = 12;
 const firstAfter = 8000;
-const every = 180_000;
+const every = 3 * minute;
 
 /** Keeps what the user follows up to date, and so learns of replies and likes. */
 export class Refreshes extends Family {

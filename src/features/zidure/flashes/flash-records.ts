@@ -1,9 +1,8 @@
+import { day } from "#core/durations.ts";
 import { asInteger, asText } from "#core/json.ts";
 import type { EchoPost, VoiceRef } from "#records/zidure/public-post.ts";
 import { mediaIds } from "../service/echo-api.ts";
 import type { Flashback } from "../state/v4-records.ts";
-
-const day = 86_400_000;
 
 /** A public post that goes after a day. */
 export interface Flash extends EchoPost {

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asObjects, asText } from "#core/json.ts";
 import { pathOf } from "#net/address.ts";
@@ -16,7 +17,7 @@ import {
 
 const mostVoices = 200;
 const mostStats = 100;
-const marksLast = 3 * 86_400_000;
+const marksLast = 3 * day;
 
 /** The Flashes of those whom the user follows, and the user's own, of which a note stays as a Flashback. */
 export class VoiceFlashes extends Family {

@@ -1,3 +1,4 @@
+import { hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { tabs } from "#core/tabs.ts";
 import type { Timer } from "#platform/clock.ts";
@@ -15,8 +16,6 @@ export const publicTabs = {
   communities: 5,
 } as const;
 export type PublicTab = (typeof publicTabs)[keyof typeof publicTabs];
-
-const hour = 3_600_000;
 
 /** The name by which pages cover one tab and leave the others alone. */
 export function areaOf(tab: PublicTab): string {

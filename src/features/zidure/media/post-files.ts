@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import type { EchoPost } from "#records/zidure/public-post.ts";
 import { mediaIds } from "../service/echo-api.ts";
@@ -6,7 +7,7 @@ import { publicFileOf } from "./public-pictures.ts";
 const mostNotes = 8;
 /** A larger clip is shared as its poster. */
 const mostShared = 48 << 20;
-const patience = 60_000;
+const patience = minute;
 
 export interface PostFile {
   readonly bytes: Uint8Array;

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { Membership } from "#records/zidure/communities/membership.ts";
@@ -6,7 +7,7 @@ import type { Words } from "#ui/language/lang.ts";
 import { type NotifFound, type NotifPicture, titleOrWords, verbatim } from "./notif-entry.ts";
 
 const mostReplies = 30;
-const renewsSoon = 7 * 86_400_000;
+const renewsSoon = 7 * day;
 
 /** Something about a community that the user may want to act on. */
 interface CommunityNews {

@@ -1,9 +1,6 @@
+import { day, hour, minute } from "#core/durations.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { formatTime } from "#ui/language/time-labels.ts";
-
-const minute = 60_000;
-const hour = 60 * minute;
-const day = 24 * hour;
 
 /** How old a post is: "now", "5m", "3h", "6d", and then its date. */
 export function v4Ago(at: number, now: number, lang: Lang): string {

@@ -1,10 +1,11 @@
+import { hour } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { EarlierTry } from "#records/earlier-try.ts";
 import { WordRows } from "#storage/rows/word-rows.ts";
 
 /** After that, the same words are meant as another post. */
-const longestTry = 3_600_000;
+const longestTry = hour;
 
 /**
  * The ids of posts that may have arrived though nobody said so, by what is in them. They outlive the lock and the program, as do the

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { asInteger, asText } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { Serial } from "#core/serial.ts";
@@ -11,7 +12,7 @@ import { entriesOf, optional } from "../state/kept-forms.ts";
 import { allTexts } from "../state/merging-forms.ts";
 
 const perWeek = 3;
-const week = 7 * 86_400_000;
+const week = 7 * day;
 const usedUp = "You've used this week's three Amplifies. New ones come on Monday.";
 
 /** The tickets of a week that the relay was asked to sign. */

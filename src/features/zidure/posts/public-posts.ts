@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost } from "#records/zidure/public-post.ts";
@@ -18,7 +19,7 @@ const mostViews = 50;
  */
 const latestPosts = 100;
 /** What has changed is asked for so long. Then all comes anew: the service notes no change for what a post quotes, or for a deleted profile. */
-const newsLast = 86_400_000;
+const newsLast = day;
 const deepestThread = 64;
 /** One list for all who have no posts: a view that got a new one each time would never come to rest. */
 const none: readonly EchoPost[] = [];

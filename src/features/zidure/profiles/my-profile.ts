@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { asInteger, asObject } from "#core/json.ts";
 import { sameData } from "#core/same-data.ts";
 import { voiceId } from "#crypto/identity/identity-codes.ts";
@@ -20,7 +21,7 @@ import { optional, textSet, time } from "../state/kept-forms.ts";
 const longestTitle = 48;
 const longestBlurb = 140;
 /** After that, a handle that never arrived under the new words counts as lost. */
-const longestMove = 14 * 86_400_000;
+const longestMove = 14 * day;
 
 const badHandle = "An @handle is 3–24 lowercase letters, digits or _.";
 const badTitle = "Give your profile a display name.";

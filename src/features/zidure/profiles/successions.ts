@@ -1,3 +1,4 @@
+import { day, hour, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asInteger, asObjects, asText } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
@@ -8,12 +9,11 @@ import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Former } from "#records/former-keys.ts";
 
-const minute = 60_000;
 const soonest = minute;
-const latest = 360 * minute;
-const week = 7 * 24 * 60 * minute;
+const latest = 6 * hour;
+const week = 7 * day;
 /** So long at most does one that is late wait again. */
-const putOffFor = 3 * 24 * 60 * minute;
+const putOffFor = 3 * day;
 
 /** Tells the service that a new key has taken the place of an old one. Both have signed it. */
 type Entry = Readonly<Record<string, unknown>>;

@@ -1,7 +1,7 @@
+import { hour } from "#core/durations.ts";
 import type { CommunityPost } from "#records/zidure/communities/community-post.ts";
 import { v4SearchWords } from "./name-match.ts";
 
-const hour = 3_600_000;
 const oldest = 1440;
 const mostFreshness = 999;
 

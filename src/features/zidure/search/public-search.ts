@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import type { Timer } from "#platform/clock.ts";
@@ -16,7 +17,7 @@ const mostRemembered = 20;
 const pause = 450;
 const fewestLetters = 2;
 /** How long what was fetched of open communities is good enough, in milliseconds. */
-const poolLasts = 120_000;
+const poolLasts = 2 * minute;
 const mostOfCommunities = 40;
 
 /** The search of the public side: what stands in its field, and what was found for it. */

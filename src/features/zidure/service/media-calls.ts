@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { asText } from "#core/json.ts";
 import { pathOf } from "#net/address.ts";
 import type { PowSolution } from "#net/pow-solver.ts";
@@ -21,7 +22,7 @@ export const mediaCalls = {
         to: pathOf`POST /api/echo/${echo}/media`,
         token,
         ok: [201],
-        limit: 60_000,
+        limit: minute,
         body: { b64, pn, sig, ...(proof && { pow: proof }) },
       },
       ({ id }) => asText(id),
@@ -47,7 +48,7 @@ export const mediaCalls = {
         to: pathOf`POST /api/echo/${echo}/video`,
         token,
         ok: [201],
-        limit: 180_000,
+        limit: 3 * minute,
         form: [
           ...fieldsOf(by),
           ["video", video, "clip.mp4", "video/mp4"],
@@ -71,7 +72,7 @@ export const mediaCalls = {
         to: pathOf`POST /api/echo/${community}/sealed_media`,
         token,
         ok: [201],
-        limit: 120_000,
+        limit: 2 * minute,
         form: [...fieldsOf(by), ["kind", kind], ["file", sealed, "sealed.bin", "application/octet-stream"]],
       },
       ({ id }) => asText(id),
@@ -86,7 +87,7 @@ export const mediaCalls = {
   fetchAt: (address: string, unwanted?: AbortSignal) => fetched(`GET ${address}`, { unwanted }),
 
   v4Bytes: (community: string, media: string) =>
-    fetched(pathOf`GET /api/echo/${community}/media/${media}`, { limit: 60_000 }),
+    fetched(pathOf`GET /api/echo/${community}/media/${media}`, { limit: minute }),
 
   /** The version of somebody's photo in an echo; nothing when they have none. */
   pnPhotoSha:

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { asInteger, asText, asTexts } from "#core/json.ts";
 import { SerialByName } from "#core/serial.ts";
@@ -14,7 +15,7 @@ import { mapOf } from "./kept-forms.ts";
 import { allIntegers, allTexts, lastWord, ownChoice } from "./merging-forms.ts";
 
 const mostSeen = 20_000;
-const longestSeen = 90 * 86_400_000;
+const longestSeen = 90 * day;
 const mostTopics = 24;
 
 /** A post of a community as the reporter has opened it, by which the staff can check what was written. */

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
@@ -6,7 +7,7 @@ import type { Payment, PayOrder } from "#platform/platform.ts";
 import { noAnswer, textFor } from "../service/refusal-texts.ts";
 
 /** How long a payment may take to reach the relay, and how often it is asked. */
-const patience = 600_000;
+const patience = 10 * minute;
 const pause = 3000;
 
 const notSoldHere = "Velm are not sold where you are yet";

@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
+import { minute } from "#core/durations.ts";
 import { Serial } from "#core/serial.ts";
 import type { CardsOutcome, OwnCard, SystemCards, SystemContacts } from "../../platform.ts";
 import { EvolutionBooks } from "./evolution-books.ts";
 import { type Machine, patiently, type Way } from "./machine.ts";
 
 /** The user may first have to find the system's question. */
-const patience = 120_000;
+const patience = 2 * minute;
 /** What all books and cards of ours begin with. */
 const ours = "velmura-";
 

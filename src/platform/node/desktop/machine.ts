@@ -4,6 +4,7 @@ import { access, constants } from "node:fs/promises";
 import { delimiter, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
+import { minute } from "#core/durations.ts";
 import { PlatformError } from "../../platform.ts";
 import type { Command, Given } from "../systems/system.ts";
 import { type Bus, BusConnection, BusObject, busPath } from "./bus.ts";
@@ -12,7 +13,7 @@ import { type Bus, BusConnection, BusObject, busPath } from "./bus.ts";
 const moment = 2000;
 
 /** A way that hung rests for so long, so that whoever asks often isn't held up each time. */
-const rest = 60_000;
+const rest = minute;
 
 /** An opener that starts the program itself may run as long as that does. One that fails exits within this time. */
 const failsWithin = 3000;

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import * as fs from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { day, minute } from "#core/durations.ts";
 import { backupName } from "../../backup-name.ts";
 import {
   type BackupFolder,
@@ -22,9 +23,9 @@ import { rename } from "./rename.ts";
 const pieceSize = 1 << 20;
 const writeTest = ".velmura-write-test";
 /** After so long, a half written backup was left behind by a crash, and isn't another computer's that is still at it. */
-const abandonedAfter = 24 * 3_600_000;
+const abandonedAfter = day;
 /** How long a backup may take to come down from iCloud. */
-const longestDescent = 30 * 60_000;
+const longestDescent = 30 * minute;
 const lookEvery = 2000;
 
 type OnCopied = (done: number, total: number) => void;

@@ -4,6 +4,7 @@ import * as https from "node:https";
 import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { WebSocket } from "ws";
+import { minute } from "#core/durations.ts";
 import type { Clock } from "../../clock.ts";
 import {
   type BodyWatch,
@@ -49,7 +50,7 @@ export class NodeHttp implements Http, HttpClient {
     dial: Dial = (to) => parts.net.dial(to),
   ) {
     // With a time-out of its own, Node heeds how long the server keeps an idle connection.
-    const kept = { keepAlive: true, timeout: 60_000 };
+    const kept = { keepAlive: true, timeout: minute };
     this.#agents = {
       "http:": Object.assign(new http.Agent(kept), { createConnection: connector(dial, false) }),
       "https:": Object.assign(new https.Agent(kept), { createConnection: connector(dial, true) }),

@@ -1,4 +1,5 @@
 import { dirname } from "node:path";
+import { day } from "#core/durations.ts";
 import { type FileFacts, setAsideMark } from "../../platform.ts";
 import type { NodeFiles } from "../files/files.ts";
 
@@ -11,7 +12,7 @@ const folders = ["documents/velmura", "documents", "support"];
 const stays = ["velmura", "diagnostics", "lock", "host.json", setAsideMark];
 
 /** Another desktop may have the key. After so long, nobody goes back to it. */
-const longestWait = 365 * 86_400_000;
+const longestWait = 365 * day;
 
 /** The names of the keys of all that was set aside. */
 export async function namesSetAside(files: NodeFiles): Promise<string[]> {

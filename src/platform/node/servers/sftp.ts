@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { Client, FileEntryWithStats, SFTPWrapper } from "ssh2";
+import { minute } from "#core/durations.ts";
 import { type FileTransfer, PlatformError, type SftpLogin, type SftpSession } from "../../platform.ts";
 import { platformError } from "../errors.ts";
 import type { NodeSocket } from "../net/net.ts";
@@ -10,7 +11,7 @@ const noSpace = 14;
 /** What servers read and write at once. */
 const pieceSize = 32_768;
 /** A server that has answered nothing for so long won't any more. */
-const longestSilence = 120_000;
+const longestSilence = 2 * minute;
 /** So many pieces are on their way together, or a distant server would wait most of the time. */
 const mostUnderWay = 32;
 

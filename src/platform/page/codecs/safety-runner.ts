@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { Picture } from "#records/media/picture.ts";
 import {
   type Files,
@@ -11,7 +12,7 @@ import { videoJob } from "./videos.ts";
 import { askWorker } from "./worker-job.ts";
 
 /** A loaded model holds some 150 MB. */
-const idleTime = 60_000;
+const idleTime = minute;
 
 /** Runs the safety model in a worker that lasts for a while, since loading a model takes far longer than a score. */
 export class PageSafetyRunner implements SafetyRunner {

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import type { Database } from "#platform/database.ts";
 import { mediaKinds, unsaid, withChatTimer } from "#records/message.ts";
 import { isDamage, orIfDamaged } from "../report.ts";
@@ -24,7 +25,7 @@ export const steps: Steps = {
   "timer-set-at": noteNoTimer,
 };
 
-const month = 30 * 86_400_000;
+const month = 30 * day;
 
 /** What had not left yet was known by its status alone. */
 function queueUnsent(db: Database): void {

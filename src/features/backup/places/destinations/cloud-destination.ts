@@ -1,4 +1,5 @@
 import { backupCloudName as cloud } from "#build";
+import { minute } from "#core/durations.ts";
 import { asObject, asObjects, asText, readJsonObject } from "#core/json.ts";
 import { ed25519Pair, ed25519Sign } from "#crypto/primitives/ed25519.ts";
 import { b64u, readBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
@@ -24,11 +25,11 @@ import { codeOfStatus, inWords, refuseShort, type Sentences } from "./failures.t
 const longestReply = 32 * 1_048_576;
 const linksAtOnce = 64;
 const callLimits = { connect: 15_000, sending: 30_000, answer: 30_000, silence: 30_000 };
-const partLimits = { connect: 20_000, sending: 120_000, answer: 300_000, silence: 120_000 };
-const downloadLimits = { connect: 20_000, answer: 120_000, silence: 120_000 };
+const partLimits = { connect: 20_000, sending: 2 * minute, answer: 5 * minute, silence: 2 * minute };
+const downloadLimits = { connect: 20_000, answer: 2 * minute, silence: 2 * minute };
 const pauses = [2000, 4000];
 /** So long, each try waits for a network. */
-const longestOffline = 300_000;
+const longestOffline = 5 * minute;
 const lookEvery = 5000;
 
 const calling: Sentences = {

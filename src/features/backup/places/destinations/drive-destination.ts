@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { asObjects, asText, readJsonObject } from "#core/json.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import {
@@ -28,8 +29,8 @@ const longestReply = 8_388_608;
 /** Of a hundred files each. */
 const mostPages = 10_000;
 
-const limits: HttpLimits = { connect: 30_000, sending: 120_000, answer: 60_000, silence: 60_000 };
-const uploadLimits: HttpLimits = { ...limits, answer: 300_000, silence: 300_000 };
+const limits: HttpLimits = { connect: 30_000, sending: 2 * minute, answer: minute, silence: minute };
+const uploadLimits: HttpLimits = { ...limits, answer: 5 * minute, silence: 5 * minute };
 
 const sentences: Sentences = {
   lookup: ["network", "Could not reach Google Drive. Check the connection."],

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { type MailLetter, type Platform, PlatformError } from "#platform/platform.ts";
 import { BackupNames } from "../backup-names.ts";
 import { BackupDestError, type BackupDestination, type OnProgress } from "../destination.ts";
@@ -56,7 +57,7 @@ export class EmailDestination implements BackupDestination {
       subject: `Velmura backup · ${whenOf(name)}`,
       text: 'Your encrypted Velmura backup is attached. Only your 12 words can open it.\n\nTo restore: open Velmura on any device, enter your 12 words, choose "A backup file", and pick this attachment.',
       attachment: { path, name },
-      limit: 300_000,
+      limit: 5 * minute,
     });
     onProgress?.(size, size);
   }

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import { type FileTransfer, type Platform, PlatformError, type Socket } from "#platform/platform.ts";
@@ -9,7 +10,7 @@ const connectLimit = 15_000;
 const handshakeLimit = 20_000;
 const byeLimit = 2000;
 /** Nothing has moved for so long: the transfer has died. */
-const silence = 120_000;
+const silence = 2 * minute;
 const longestReply = 65_536;
 const mostFiles = 100_000;
 

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { toHex, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import type { HttpAnswer, HttpLimits, Platform } from "#platform/platform.ts";
@@ -33,9 +34,9 @@ const longestReply = 32 * mib;
 /** Of a thousand files each. */
 const mostPages = 1000;
 
-const limits: HttpLimits = { connect: 30_000, sending: 120_000, answer: 60_000, silence: 120_000 };
+const limits: HttpLimits = { connect: 30_000, sending: 2 * minute, answer: minute, silence: 2 * minute };
 /** A service may take its time to put a large file in place. */
-const uploadLimits: HttpLimits = { ...limits, answer: 600_000 };
+const uploadLimits: HttpLimits = { ...limits, answer: 10 * minute };
 
 const cutOff: Sentences = {
   unreachable: ["network", "The connection to your storage was cut during the upload."],

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { asMap, readJsonObject } from "#core/json.ts";
 import { toHex, utf8 } from "#crypto/primitives/encoding.ts";
 import { type Platform, PlatformError, type SftpSession } from "#platform/platform.ts";
@@ -17,7 +18,7 @@ import { withTestFile } from "./write-test.ts";
 /** Of PuTTY's own files, only its oldest can be read. */
 const unreadableKey = /^\s*PuTTY-User-Key-File-(?!2: ssh-rsa)/;
 const limits = { connect: 15_000, signIn: 30_000 };
-const silence = 120_000;
+const silence = 2 * minute;
 const cutShort = "The connection to your server was cut during the download.";
 
 const sentences: Sentences = {

@@ -1,3 +1,4 @@
+import { hour, minute } from "#core/durations.ts";
 import { asObject, readJsonObject } from "#core/json.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { HttpAnswer, HttpLimits, HttpRequest, Platform } from "#platform/platform.ts";
@@ -24,9 +25,9 @@ const question =
 const longestReply = 32 * 1_048_576;
 /** Between two tries of a move. So a busy server gets some eight minutes in all. */
 const longestPause = 256_000;
-const limits: HttpLimits = { connect: 60_000, sending: 60_000, answer: 60_000, silence: 60_000 };
-const uploadLimits: HttpLimits = { connect: 60_000, sending: 120_000, answer: 3_600_000, silence: 60_000 };
-const downloadLimits: HttpLimits = { connect: 60_000, answer: 60_000, silence: 120_000 };
+const limits: HttpLimits = { connect: minute, sending: minute, answer: minute, silence: minute };
+const uploadLimits: HttpLimits = { connect: minute, sending: 2 * minute, answer: hour, silence: minute };
+const downloadLimits: HttpLimits = { connect: minute, answer: minute, silence: 2 * minute };
 
 const untrusted = [
   "network",

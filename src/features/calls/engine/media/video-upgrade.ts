@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { Alarm } from "../../lifetime.ts";
 import type { CallDevices } from "../../live/devices.ts";
 import type { CallScope } from "../call-scope.ts";
@@ -7,7 +8,7 @@ import { wordsLast } from "../signalling/call-signals.ts";
 import type { CallDeviceLane } from "./call-device-lane.ts";
 
 /** The peer picks the moment at which a wish for video comes true. After this long it would catch the user unawares. */
-const wishLastsMs = 60_000;
+const wishLastsMs = minute;
 
 /** Turns a voice call into a video call: one side asks, the other agrees, and only then does a camera open. */
 export class VideoUpgrade {

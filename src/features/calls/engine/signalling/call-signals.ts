@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { SerialByName } from "#core/serial.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -9,7 +10,7 @@ import type { CallKind, CallWords } from "./call-messages.ts";
 const timed: ReadonlySet<CallKind> = new Set(["offer", "answer", "accepting"]);
 
 /** For so many milliseconds, what is said of a call may wait for a connection. An offer has the time that its call rings. */
-export const wordsLast = 60_000;
+export const wordsLast = minute;
 
 interface HowToSend {
   readonly endsRing?: boolean;

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import type { RtcCandidate } from "#platform/rtc.ts";
@@ -5,7 +6,7 @@ import { shortCallId } from "./call-id.ts";
 import type { CallMessage } from "./call-messages.ts";
 
 const mostOver = 64;
-const parking = { calls: 8, candidates: 64, ms: 60_000 };
+const parking = { calls: 8, candidates: 64, ms: minute };
 
 /**
  * What is known of calls other than the present one: which are over, and the candidates that came before their offer.

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
@@ -6,10 +7,10 @@ import { type Group, isCallBetween } from "#records/group.ts";
 import type { CallEngine } from "../../engine/call-engine.ts";
 
 /** For so long an answer waits for the computer to be unlocked. */
-const unlockMs = 60_000;
+const unlockMs = minute;
 const relayMs = 15_000;
 /** For so long after a call has moved, its group's call is joined without a ring. */
-export const moveMs = 60_000;
+export const moveMs = minute;
 
 interface Moved {
   readonly peer: string;

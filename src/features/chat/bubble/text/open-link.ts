@@ -1,3 +1,4 @@
+import { hour } from "#core/durations.ts";
 import { communityLink } from "#features/zidure/communities/joining/community-link.ts";
 import { openInvite } from "#features/zidure/communities/joining/open-invite.ts";
 import { openPostLink } from "#features/zidure/post-cards/open-post-link.ts";
@@ -11,7 +12,7 @@ import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 
 /** New profiles are often shared at once, from computers whose clocks are slow. */
-const leeway = 3_600_000;
+const leeway = hour;
 
 /** Opens what somebody has linked: a public post, a profile or a community here, and any other page outside the application. */
 export async function openExternalLink(here: Place, address: string, message?: Message): Promise<void> {

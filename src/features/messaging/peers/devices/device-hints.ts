@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { asInteger, asObject, asText, readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
@@ -13,7 +14,7 @@ import type { PeerBundles } from "../peer-bundles.ts";
 import type { SenderChecks } from "../sender-checks.ts";
 
 /** How long a device that its account doesn't list is turned away without asking again. */
-const recheckPause = 60_000;
+const recheckPause = minute;
 
 /** What accounts tell each other of their devices between two bundles, and who is turned away because of it. */
 export class DeviceHints {

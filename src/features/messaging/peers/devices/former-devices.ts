@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import type { DeviceListParts } from "#crypto/devices/device-cert.ts";
 import type { LeftDevice, OwnDevice } from "#net/api/device-calls.ts";
@@ -7,7 +8,7 @@ import { sessionAddress } from "../../sessions/session-address.ts";
 
 /** Lists are dated by whole seconds, and by what their signer knows of the relay's clock. */
 const precision = 5000;
-const lookEvery = 60_000;
+const lookEvery = minute;
 /** After so many looks at a connection with nothing left to read, all that waited has come. */
 const enoughLooks = 5;
 

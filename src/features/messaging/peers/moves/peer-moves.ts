@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asText, readJsonObject } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
@@ -12,7 +13,7 @@ import { judgeMove } from "./judge-move.ts";
 import { applyRotationChain, type RotationEntry } from "./rotation-chain.ts";
 
 /** How often a peer's statements are asked for, unless there is a sure sign of a move. */
-const checkPause = 60_000;
+const checkPause = minute;
 
 /**
  * Follows peers who move to new recovery words. The relay has their statements, each signed with the old and the new

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import { Serial } from "#core/serial.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -10,7 +11,7 @@ import { copyAge, isCopy } from "./redrive-rules.ts";
 import { Repeats } from "./repeats.ts";
 
 /** Whoever hasn't confirmed something for so long is away. In milliseconds. */
-const longestReceipt = 24 * 3_600_000;
+const longestReceipt = day;
 
 /**
  * Sends people what the user has written and they never got, in their chat and in the groups that both are in. They had no device, were

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import type { Message } from "#records/message.ts";
 import { retentionWindow } from "#records/relay-retention.ts";
 
@@ -7,7 +8,7 @@ const quietTries = 3;
 export const copyAge = 300;
 
 /** Somebody may be back on another computer at any time, and nothing tells this device. So it asks so often, in milliseconds. */
-export const lookUpPause = 1_800_000;
+export const lookUpPause = 30 * minute;
 
 /** Another device of the user sent it. */
 export function isCopy({ id }: Pick<Message, "id">): boolean {

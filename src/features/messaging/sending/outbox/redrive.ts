@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
@@ -37,7 +38,7 @@ interface Owed extends Resend {
 }
 
 /** A peer may ask for everything again as often as it likes, and gets it so many milliseconds apart at least. */
-const rearmPause = 600_000;
+const rearmPause = 10 * minute;
 /** Milliseconds after a join. */
 const receiptsTake = 20_000;
 

@@ -1,8 +1,9 @@
+import { minute } from "#core/durations.ts";
 import { RecentMap } from "#core/recent-map.ts";
 
 const mostRepeats = 3;
 /** An envelope may have been on its way for so long. In milliseconds. */
-export const longestWay = 60_000;
+export const longestWay = minute;
 
 /** Counts how often something goes again to devices that couldn't open it, or that others of their user have had. */
 export class Repeats {

@@ -1,8 +1,10 @@
+import { hour } from "#core/durations.ts";
+
 /** How often sending a message failed while there was a link, and when it failed first. */
 export type Fails = readonly [count: number, first: number];
 
 export const mostFails = 6;
-const patience = 3_600_000;
+const patience = hour;
 
 /** The relay has refused it for good. It counts as if it had failed for ages. */
 export const refused: Fails = [mostFails, 1];

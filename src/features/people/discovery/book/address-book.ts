@@ -1,4 +1,5 @@
 import type { CountryCode } from "libphonenumber-js";
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asObjects, asText, asTexts } from "#core/json.ts";
 import { Pace } from "#core/pace.ts";
@@ -20,7 +21,7 @@ export type Book = ReadonlyMap<string, string>;
 /** Several hellos come at once, and a large address book needn't be read for each. */
 const freshFor = 10_000;
 /** Whoever looks for people waits for a book that hangs, and shouldn't each time. */
-const restsFor = 60_000;
+const restsFor = minute;
 
 /**
  * The system's own address book where it has one and the user agrees, and else a vCard file that they choose. Its names and numbers

@@ -1,4 +1,5 @@
 import * as v from "valibot";
+import { day, hour, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { Rounds, Serial } from "#core/serial.ts";
 import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
@@ -11,13 +12,12 @@ import { notConnected } from "../findable-numbers.ts";
 import type { Book } from "./address-book.ts";
 import { type LinkedCard, writeVCard } from "./vcard.ts";
 
-const day = 86_400_000;
 /** In the place of the account whose cards are in the system's address book. */
 const beingMade = "making";
 /** Something changes all the time, and a system that doesn't answer needn't be asked each time. */
-const retryAfter = 60_000;
+const retryAfter = minute;
 /** A call begins so long after the click at most, as an answer to a ring does. */
-const patience = 60_000;
+const patience = minute;
 /** A daily run leaves half of the relay's usual budget to the user. */
 const rematchCap = 1000;
 const actions = { message: "Message", voice: "Voice call", video: "Video call" };
@@ -231,7 +231,7 @@ export class BookLinks extends Family {
     this.storeClosed();
     this.#keep(v.is(stored, links) ? links : { l: {}, r: 0, mark: b64u(randomBytes(16)) });
     const rematchIfDue = () => this.#rematchIfDue();
-    this.#timers = [clock.after(25_000, rematchIfDue), clock.every(3_600_000, rematchIfDue)];
+    this.#timers = [clock.after(25_000, rematchIfDue), clock.every(hour, rematchIfDue)];
     this.#stopListening = this.app.listen(() => {
       this.#publishSoon ??= this.#publishAfter(2000);
     });

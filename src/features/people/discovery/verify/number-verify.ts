@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asText, readTime } from "#core/json.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
@@ -7,9 +8,9 @@ import { countryOf } from "#platform/country.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { SimState } from "#platform/platform.ts";
 
-const tenMinutes = 600_000;
+const tenMinutes = 10 * minute;
 /** While the relay keeps this device out, so that it gets in when the rule is lifted. */
-const askAgainEvery = 60_000;
+const askAgainEvery = minute;
 
 type Info = Record<string, unknown>;
 

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import { putPin } from "./pending-pin.ts";
@@ -6,7 +7,7 @@ import { putPin } from "./pending-pin.ts";
 const changes = ["pin_changed", "device_blocked"];
 const others = ["pin_recovered", "pin_reset_done"];
 /** Earlier relays keep their notices for 90 days. */
-const remembered = 80 * 86_400_000;
+const remembered = 80 * day;
 
 /**
  * Once an older copy of the relay's files was put back, the account has its former PIN again: whoever the new one was to keep out could come in,

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { minute } from "#core/durations.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
 import { CardNote } from "#ui/elements/cards.tsx";
@@ -13,7 +14,7 @@ import type { PinAsk, PinReply } from "../asking/pin-ask.ts";
 import { PinAskPage } from "../asking/pin-ask-page.tsx";
 
 /** Nothing is connected during the wait, so only asking tells of a cancellation. */
-const checkPause = 5 * 60_000;
+const checkPause = 5 * minute;
 
 /** For the seven days between forgetting the PIN and choosing a new one. */
 export function PinResetWaitCover() {

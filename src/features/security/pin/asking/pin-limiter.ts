@@ -1,8 +1,8 @@
+import { day, hour } from "#core/durations.ts";
 import { asInteger, readJsonObject } from "#core/json.ts";
 import type { Clock } from "#platform/clock.ts";
 
-const hour = 3_600_000;
-const longest = 24 * hour;
+const longest = day;
 
 /** Makes people who try PINs wait longer each time. Setting the clock of the computer doesn't help them. */
 export class PinLimiter {

@@ -1,3 +1,4 @@
+import { day, minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asText, asTexts } from "#core/json.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
@@ -27,10 +28,8 @@ export interface JoinOptions {
   readonly codeDays?: number | undefined;
   readonly plan?: PaidPlan | undefined;
 }
-
-const day = 86_400_000;
 const mostStaff = 16;
-const betweenMarks = 10 * 60_000;
+const betweenMarks = 10 * minute;
 
 /** The user's way into communities and out of them. Operations give what went wrong, if anything did. */
 export class Joining extends Family {

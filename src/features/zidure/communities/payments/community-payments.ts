@@ -1,3 +1,4 @@
+import { day, hour } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import { inviteCode } from "#crypto/identity/invite-code.ts";
@@ -13,10 +14,10 @@ import { codeOf } from "../keys/member-requests.ts";
 import type { Refund } from "./refunds.ts";
 
 /** How long before its end a paid time is renewed by itself. */
-const renewedBefore = 3 * 86_400_000;
+const renewedBefore = 3 * day;
 const shortestCode = 8;
 /** Whoever renews again within this time after a try without an answer means the same. */
-const sameTry = 3_600_000;
+const sameTry = hour;
 /** Refusals by which the service says that it has given nothing back. */
 const neverRefunded = ["not_refundable", "bad_amount", "bad_request"];
 

@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asInteger, asObject, asObjects, asText } from "#core/json.ts";
 import { OncePer } from "#core/once-per.ts";
@@ -35,7 +36,7 @@ export interface Refused {
 }
 
 /** Published keys are fetched so often at most, in milliseconds. */
-const openKeysPause = 600_000;
+const openKeysPause = 10 * minute;
 const keyLength = 32;
 const mostTries = 3;
 

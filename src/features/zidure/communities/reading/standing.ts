@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { communityStatements } from "#crypto/zidure/community-statements.ts";
@@ -25,7 +26,7 @@ interface Search {
 
 const mostOthers = 20;
 /** In milliseconds. */
-const betweenSearches = 600_000;
+const betweenSearches = 10 * minute;
 
 /** Finds out where the user stands in communities. */
 export class Standings extends Family {

@@ -1,3 +1,4 @@
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asObjects } from "#core/json.ts";
 import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
@@ -16,8 +17,6 @@ export type Decision = "approve" | "decline" | "admit" | "remove" | "unban" | "a
 export type StaffList = "members" | "requests" | "banned" | "blocked" | "reports";
 
 type Moderating = Parameters<MemberRequests["moderate"]> extends [unknown, ...infer What] ? What : never;
-
-const day = 86_400_000;
 const noMember = "They are not a member any more.";
 const noRequest = "That request was answered or taken back meanwhile.";
 /** What somebody reads who decides about what isn't so any more. */

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { day } from "#core/durations.ts";
 import { copyText } from "#ui/copy-text.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -25,8 +26,6 @@ import { ToolRow } from "./tool-row.tsx";
 import styles from "./tools.module.css";
 import { useActs } from "./use-acts.ts";
 import { useFetched } from "./use-fetched.ts";
-
-const day = 86_400_000;
 
 /** The codes that each let one person into a community, with nobody approving. */
 export function InviteCodes({ community }: { community: string }) {

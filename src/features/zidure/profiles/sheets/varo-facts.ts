@@ -1,11 +1,10 @@
+import { day, hour } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, isAdmin } from "#records/group.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { amplified } from "../../private-varos/private-varos.ts";
-
-const day = 86_400_000;
 
 export interface VaroStats {
   readonly likes: number;
@@ -87,7 +86,7 @@ export function publicStats({ clock, zidure }: AppState, echo: PublicEcho): Varo
 export function ageOf(at: number | undefined, now: number): Words {
   if (at === undefined) return "—";
   const days = Math.floor((now - at) / day);
-  const hours = Math.floor((now - at) / 3_600_000);
+  const hours = Math.floor((now - at) / hour);
   if (days >= 365) return ["{0} y ago", Math.floor(days / 365)];
   if (days >= 30) return ["{0} mo ago", Math.floor(days / 30)];
   if (days >= 1) return ["{0} d ago", days];

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { minute } from "#core/durations.ts";
 import type { PageProps } from "#core/pages.ts";
 import { isMember } from "#records/group.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
@@ -156,7 +157,7 @@ function Facts({ varo }: { varo: Varo }) {
     first: undefined,
     last: undefined,
   };
-  const now = useApp(({ clock }) => Math.floor(clock.now() / 60_000) * 60_000);
+  const now = useApp(({ clock }) => Math.floor(clock.now() / minute) * minute);
   const counts: readonly (readonly [string, string])[] = [
     [String(posts), "Posts"],
     [String(replies), "Replies"],
