@@ -1,5 +1,5 @@
 import { minute } from "#core/durations.ts";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { calendarDays, plainClock, plainWhen } from "#ui/language/time-labels.ts";
 
 /** "5m ago", in the viewer. */
@@ -21,6 +21,6 @@ export function longAge(time: number, now: number): Words {
 /** When a past one was posted: "09:05", "Yesterday 21:40", "3/2/2026 07:00". */
 export function postedWhen(time: number, now: number): Words {
   const days = calendarDays(time, now);
-  if (days === 0) return ["{0}", plainClock(time)];
-  return days === 1 ? ["Yesterday {0}", plainClock(time)] : ["{0}", plainWhen(time)];
+  if (days === 0) return verbatim(plainClock(time));
+  return days === 1 ? ["Yesterday {0}", plainClock(time)] : verbatim(plainWhen(time));
 }

@@ -1,5 +1,6 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { NoticePanel } from "#ui/over/notices/snack-place.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -15,7 +16,7 @@ export function DueNotice() {
     <div role="status">
       {due && (
         <div className={styles.notice} data-testid="due-notice">
-          <NoticePanel kind="info" message={["{0}", `${due.title}: ${due.body}`]}>
+          <NoticePanel kind="info" message={verbatim(`${due.title}: ${due.body}`)}>
             <button type="button" onClick={() => open.run(due)}>
               <Text>Open</Text>
             </button>

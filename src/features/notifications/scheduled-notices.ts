@@ -4,7 +4,7 @@ import { Serial } from "#core/serial.ts";
 import { type Platform, PlatformError, type Task } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
 import type { SecureStore } from "#storage/secure-store.ts";
-import { asWords, type Lang, type Words } from "#ui/language/lang.ts";
+import { asWords, type Lang, verbatim, type Words } from "#ui/language/lang.ts";
 import { type PushService, securityId } from "./push-service.ts";
 
 const taskPrefix = "notice:";
@@ -95,7 +95,7 @@ export class ScheduledNotices {
       at: ping.at,
       lockedTitle,
       title: name ? ["Pinging you to act · {0}", name] : lockedTitle,
-      body: ["{0}", ping.action.trim() || name],
+      body: verbatim(ping.action.trim() || name),
       lockedBody: "Open Velmura to read it",
     });
   }

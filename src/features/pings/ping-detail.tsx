@@ -6,6 +6,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -31,7 +32,7 @@ export async function showPingDetail(here: Place, ping: Ping, onOpen: (ping: Pin
     here,
     PingDetail,
     { ping },
-    { title: ping.name ? ["{0}", ping.name] : "Ping" },
+    { title: ping.name ? verbatim(ping.name) : "Ping" },
   );
   if (choice && !here.gone) await actions[choice]();
 }

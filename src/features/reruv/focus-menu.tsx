@@ -4,7 +4,7 @@ import { shareText } from "#features/media/saving/media-actions.ts";
 import { showForwardPickerMulti, sourcesOf } from "#features/sharing/forwarding/show-forward-picker.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { canForward } from "#records/message.ts";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -28,7 +28,7 @@ const actions: readonly FocusAction[] = [
 /** What can be done with a whole notebook. */
 export async function showFocusMenu(here: Place, notebook: Conversation): Promise<void> {
   const name = here.app.contacts.contactDisplay(notebook.contact);
-  const look = { title: ["{0}", name] as Words, menu: true };
+  const look = { title: verbatim(name), menu: true };
   const chosen = await showVelmuraSheet<object, FocusAction>(here, FocusMenu, {}, look);
   if (chosen && !here.gone) await chosen.run(here, notebook, name);
 }

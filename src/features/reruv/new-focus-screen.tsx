@@ -5,7 +5,7 @@ import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
 import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { PanelSection } from "#ui/settings/panels.tsx";
@@ -67,7 +67,7 @@ export function NewFocusScreen({ close }: PageProps<Conversation>) {
                 <PanelRow
                   key={notebook.contact.id}
                   icon="centerFocusStrong"
-                  title={["{0}", contacts.contactDisplay(notebook.contact)]}
+                  title={verbatim(contacts.contactDisplay(notebook.contact))}
                   trailing={<EntryCount count={count} />}
                   onTap={() => close(notebook)}
                   testId={`new-focus-row-${notebook.contact.id}`}

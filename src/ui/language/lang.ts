@@ -9,7 +9,12 @@ export type Slot = string | number | readonly [text: string];
 /** A text that is handed on to be shown, with what goes into its slots: `["Leave ::{0}?", name]`. */
 export type Words = string | readonly [text: string, ...slots: Slot[]];
 
-/** As they were kept as JSON. */
+/** A text that is shown as it is, since people wrote it, or since it is in the user's language already. */
+export function verbatim(text: string | number): readonly [text: string, slot: string | number] {
+  return ["{0}", text];
+}
+
+/** Reads words that were kept as JSON. */
 export function asWords(json: unknown): Words {
   const [text, ...slots] = Array.isArray(json) ? json : [json];
   return typeof text === "string" ? [text, ...slots] : "";

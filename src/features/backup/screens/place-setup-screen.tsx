@@ -3,6 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import { sameValues } from "#core/same-data.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -99,7 +100,7 @@ export function PlaceSetupScreen({
           <PanelRow
             icon="folder"
             title={settings.path ? "Folder" : "Choose a folder"}
-            subtitle={settings.path ? ["{0}", settings.path] : "Nothing chosen yet"}
+            subtitle={settings.path ? verbatim(settings.path) : "Nothing chosen yet"}
             onTap={pickFolder.run}
             testId="place-pick-folder"
           />

@@ -6,7 +6,7 @@ import { attempt } from "#ui/attempt.ts";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
-import type { Lang } from "#ui/language/lang.ts";
+import { type Lang, verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -105,7 +105,7 @@ function factsOf({ calls, clock }: AppState, entry: CallLogEntry, lang: Lang) {
 }
 
 async function offerRemoval(here: Place, entry: CallLogEntry, title: string): Promise<void> {
-  if (!(await showVelmuraSheet(here, RowMenu, {}, { menu: true, title: ["{0}", title] }))) return;
+  if (!(await showVelmuraSheet(here, RowMenu, {}, { menu: true, title: verbatim(title) }))) return;
   const sure = await velmuraConfirm(here, {
     icon: "delete",
     title: "Remove this call?",

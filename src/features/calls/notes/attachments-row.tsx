@@ -4,6 +4,7 @@ import type { MediaKind } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -32,7 +33,7 @@ export function CallAttachmentsRow({ name: call, tabIndex }: { name: string; tab
   if (!attachments) return null;
   const label = lang.tx(callAttachmentsLabel(attachments.length));
   const open = () =>
-    showVelmuraSheet<AttachmentsProps>(here, Attachments, { attachments }, { title: ["{0}", label] });
+    showVelmuraSheet<AttachmentsProps>(here, Attachments, { attachments }, { title: verbatim(label) });
   return (
     <button
       type="button"

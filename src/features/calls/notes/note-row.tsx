@@ -1,5 +1,6 @@
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -48,8 +49,8 @@ export async function showNote(here: Place, id: string, subtitle?: string): Prom
   const title = titleOfNote(note);
   await showTextPopup(here, {
     icon: "stickyNote2",
-    title: ["{0}", title],
-    ...(subtitle !== undefined && { subtitle: ["{0}", subtitle] as const }),
+    title: verbatim(title),
+    ...(subtitle !== undefined && { subtitle: verbatim(subtitle) }),
     body: note.body,
     shareSubject: title,
     onEdit: () => openCallNoteEditor(here, { id, title, body: note.body }),

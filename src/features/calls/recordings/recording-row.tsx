@@ -11,6 +11,7 @@ import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -102,8 +103,8 @@ function Row({ shown, player, tabIndex }: RowProps) {
           fullLayout
           actionsBelow
           kind="call"
-          title={["{0}", title]}
-          sideLabel={["{0}", dateAndTime(recording.ts)]}
+          title={verbatim(title)}
+          sideLabel={verbatim(dateAndTime(recording.ts))}
           badge={badge}
           menu={menu}
           actions={recordingActions.length > 0 && actions}
@@ -192,7 +193,7 @@ function Still({ shown, tabIndex }: { shown: ShownRecording; tabIndex: number })
   const length = recording.ms > 0 && lengthOf(recording.ms);
   function play(): void {
     const label = recording.label?.trim();
-    const title = label ? (["{0}", label] as const) : "Video call recording";
+    const title = label ? verbatim(label) : "Video call recording";
     const onShare = recording.noExport ? undefined : () => shareRecording(here, shown);
     const source = recordingSource(app, name);
     app.pages.open(CallVideoPlayerScreen, { title, source, onShare }, { layer: here.layer });

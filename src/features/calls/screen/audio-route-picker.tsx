@@ -1,6 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -46,7 +47,7 @@ function AudioOutputs({ options, inUse, close }: AudioOutputsProps) {
     <SheetLine
       key={option.id ?? option.route}
       icon={routeIcons[option.route]}
-      label={option.route === "headset" ? ["{0}", option.label] : option.label}
+      label={option.route === "headset" ? verbatim(option.label) : option.label}
       trailing={option === inUse && <GradientIcon name="check" size={20} label={lang.tx("In use")} />}
       onTap={() => close(option)}
     />

@@ -1,3 +1,4 @@
+import { verbatim } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -74,8 +75,8 @@ async function openTranscript(
   const title = transcripts.transcriptLabel(name) ?? usualTitle;
   await showTextPopup(here, {
     icon: "subtitles",
-    title: ["{0}", title],
-    subtitle: ["{0}", who],
+    title: verbatim(title),
+    subtitle: verbatim(who),
     body: (await transcripts.transcriptText(name)) ?? "",
     shareSubject: `${title} · ${who}`,
     allowExport: !recording.noExport,
@@ -92,7 +93,7 @@ async function showSummary(here: Place, shown: ShownRecording): Promise<void> {
   await showTextPopup(here, {
     icon: "summarize",
     title: summary === undefined ? "Transcript (too short to summarise)" : "Summary",
-    subtitle: ["{0}", who],
+    subtitle: verbatim(who),
     body: summary ?? (await transcripts.transcriptText(name)) ?? "",
     shareSubject: `${here.app.program.lang.tx("Summary")} · ${who}`,
     allowExport: !recording.noExport,

@@ -9,7 +9,7 @@ import { Avatar } from "#ui/avatars/avatar.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { ChoiceSearch } from "#ui/elements/choosers/choice-search.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -80,7 +80,7 @@ function ContactPicker({ people, close }: Candidates & PageProps<readonly Contac
             <TickRow
               leading={<Avatar of={contact.accountId} size={40} />}
               name={contacts.contactDisplay(contact)}
-              note={["{0}", displayHandle(contact.handle)]}
+              note={verbatim(displayHandle(contact.handle))}
               ticked={chosen.includes(contact)}
               tabIndex={tabIndex}
               onToggle={() => toggle(contact)}

@@ -5,6 +5,7 @@ import { isFocus } from "#records/conversation.ts";
 import { messagesOf } from "#records/media/media-album.ts";
 import { canForward } from "#records/message.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -45,7 +46,7 @@ async function forwardPicked(here: Place, { app, conversation, selection }: Visi
   if (taken.length === 0)
     return showVelmuraSnack(here, note ? ["Nothing forwarded: {0}", note] : "Nothing here can be forwarded.");
   selection.clearPicks();
-  if (note) showVelmuraSnack(here, ["{0}", note]);
+  if (note) showVelmuraSnack(here, verbatim(note));
   await showForwardPickerMulti(
     here,
     taken.map((row) => ({ conversation, messages: messagesOf(row) })),
@@ -72,7 +73,7 @@ async function copyPicked(here: Place, { app, selection }: Visit): Promise<void>
   await platform.desk.copy(texts.join("\n\n"));
   selection.clearPicks();
   const copied = lang.plural(texts.length, "Copied", `Copied ${texts.length} messages`);
-  showVelmuraSnack(here, ["{0}", note ? `${copied} · ${note}` : copied], { kind: "success" });
+  showVelmuraSnack(here, verbatim(note ? `${copied} · ${note}` : copied), { kind: "success" });
 }
 
 /** At once and for good: only a single message can be brought back. */

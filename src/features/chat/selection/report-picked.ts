@@ -1,6 +1,7 @@
 import { showReportSheet } from "#features/people/reports/show-report-sheet.ts";
 import { messagesOf } from "#records/media/media-album.ts";
 import type { Message } from "#records/message.ts";
+import { verbatim } from "#ui/language/lang.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showChoices } from "#ui/over/sheets/choice-sheet.tsx";
@@ -34,7 +35,7 @@ async function pickReportedMember(here: Place, messages: readonly Message[]): Pr
     choices: senders.map((value) => ({
       value,
       icon: "person",
-      label: ["{0}", contacts.groupSenderLabel(value)],
+      label: verbatim(contacts.groupSenderLabel(value)),
       testId: `report-member-${value}`,
     })),
   });

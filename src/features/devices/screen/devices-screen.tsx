@@ -9,7 +9,7 @@ import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { CardNote, SurfaceCard } from "#ui/elements/cards.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -146,7 +146,7 @@ function DeviceRow({ device, isOwn, run }: { device: OwnDevice; isOwn: boolean; 
   return (
     <Card
       icon={is_primary ? deviceIcon(label) : "devicesOther"}
-      title={["{0}", label]}
+      title={verbatim(label)}
       tag={isOwn && "This device"}
       control={!isOwn && !blocked && menu}
     >

@@ -1,6 +1,7 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { CardNote, GlassCard } from "#ui/elements/cards.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { scanCode } from "#ui/scan/scan-code.ts";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
@@ -61,7 +62,7 @@ function Choose() {
               <PanelRow
                 key={id}
                 icon={deviceIcon(label)}
-                title={name ? ["{0}", name] : "Device"}
+                title={name ? verbatim(name) : "Device"}
                 subtitle="Sync now"
                 onTap={() => void linking.sync.startLinkedSync(id, name ?? otherDevice)}
                 testId={`sync-with-${id}`}

@@ -4,6 +4,7 @@ import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { CardNote, GlassCard } from "#ui/elements/cards.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
@@ -81,7 +82,7 @@ function Pick({ send }: { send: boolean }) {
             <PanelRow
               key={id}
               icon={deviceIcon(label)}
-              title={name ? ["{0}", name] : "Device"}
+              title={name ? verbatim(name) : "Device"}
               subtitle={
                 send ? "Send everything on this device there" : "Ask that device to send everything here"
               }

@@ -4,7 +4,7 @@ import type { PageProps } from "#core/pages.ts";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { LanguagePicker } from "#ui/language/language-picker.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -146,7 +146,7 @@ function LanguageRows({ host }: { host: string }) {
       <PanelRow
         icon="language"
         title="Language of the app"
-        subtitle={["{0}", active?.name ?? lang.pack?.name ?? "English"]}
+        subtitle={verbatim(active?.name ?? lang.pack?.name ?? "English")}
         onTap={() => attempt(here, choose)}
         testId="packs-lang-choose"
       />
@@ -215,8 +215,8 @@ function LanguageRow({ language, isActive, anyBusy, hasIndex, here, host }: Lang
   return (
     <PanelRow
       icon="language"
-      title={["{0}", name]}
-      subtitle={isActive ? ["{0}", `${lang.tx("In use")} · ${lang.tx(state)}`] : state}
+      title={verbatim(name)}
+      subtitle={isActive ? verbatim(`${lang.tx("In use")} · ${lang.tx(state)}`) : state}
       control={control}
       testId={`packs-lang-${code}`}
     />

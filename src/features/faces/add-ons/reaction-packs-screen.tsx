@@ -5,6 +5,7 @@ import { logError } from "#platform/log-error.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -86,7 +87,7 @@ function InstalledRow({ here, pack }: { here: Place; pack: MmPack }) {
   return (
     <PanelRow
       icon="theaterComedy"
-      title={["{0}", pack.name]}
+      title={verbatim(pack.name)}
       subtitle={
         bytes === undefined
           ? ["{0} reactions · {1} stickers · v{2}", ...counts]
@@ -220,8 +221,8 @@ function PublishedRow({ entry, problem, progress, onGet }: PublishedRowProps) {
   return (
     <PanelRow
       icon="theaterComedy"
-      title={["{0}", name]}
-      subtitle={problem ?? ["{0}", facts.join(" · ")]}
+      title={verbatim(name)}
+      subtitle={problem ?? verbatim(facts.join(" · "))}
       control={
         <VelmuraRowAction
           label={progress === undefined ? label : ["{0}%", Math.round(progress * 100)]}

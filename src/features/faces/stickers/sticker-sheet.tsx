@@ -7,6 +7,7 @@ import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { GridInSight } from "#ui/lists/grid-in-sight.tsx";
 import { SheetGrabber } from "#ui/over/sheets/sheets.tsx";
@@ -42,7 +43,7 @@ export function StickerSheet({ packs, close }: StickerSheetProps & PageProps<Sti
             <VelmuraCapsule
               // biome-ignore lint/suspicious/noArrayIndexKey: two packs may have the same name
               key={index}
-              label={["{0}", name]}
+              label={verbatim(name)}
               selected={index === selected}
               onTap={() => select(index)}
             />

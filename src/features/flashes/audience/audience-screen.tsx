@@ -5,6 +5,7 @@ import { type FlashAudienceMode, flashAudienceModeLabels } from "#records/zidure
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraModal } from "#ui/over/sheets/sheets.tsx";
@@ -108,8 +109,8 @@ function PickRow({ chat }: { chat: Conversation }) {
           <Avatar of={chat} size={36} />
         </span>
       }
-      title={["{0}", name]}
-      subtitle={group ? "Group · every member" : ["{0}", contact.handle]}
+      title={verbatim(name)}
+      subtitle={group ? "Group · every member" : verbatim(contact.handle)}
       testId={`flash-audience-pick-${contact.id}`}
     />
   );

@@ -1,4 +1,4 @@
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import type { StoryItem } from "../story-item.ts";
 
 const mediaNames = new Map([
@@ -10,5 +10,5 @@ const mediaNames = new Map([
 /** What the user's history calls it. */
 export function storyPreview({ body = "", kind }: StoryItem): Words {
   const words = body.trim();
-  return mediaNames.get(kind) ?? (words ? ["{0}", words] : "Vazad");
+  return mediaNames.get(kind) ?? (words ? verbatim(words) : "Vazad");
 }

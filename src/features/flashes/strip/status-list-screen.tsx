@@ -2,6 +2,7 @@ import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
 import { Avatar, MyAvatar } from "#ui/avatars/avatar.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
@@ -80,8 +81,8 @@ function Line({ author, tabIndex }: { author: string; tabIndex: number }) {
           {isMine ? <MyAvatar size={48} /> : <Avatar of={author} size={48} />}
         </AuthorRing>
       }
-      name={isMine ? "My Flashes" : ["{0}", name]}
-      note={["{0}", `${age} · ${lang.plural(count, "1 update", `${count} updates`)}`]}
+      name={isMine ? "My Flashes" : verbatim(name)}
+      note={verbatim(`${age} · ${lang.plural(count, "1 update", `${count} updates`)}`)}
       onTap={open.run}
       tabIndex={tabIndex}
       testId="status-row"

@@ -1,6 +1,7 @@
 import { memo, type RefObject, useLayoutEffect, useRef } from "react";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -45,7 +46,7 @@ const Bubble = memo(function Bubble({ author }: { author: string }) {
   }));
   const open = useAction(() => openStoryViewer(here, author));
   return (
-    <AuthorBubble name={["{0}", name]} onTap={open.run} testId="story-bubble">
+    <AuthorBubble name={verbatim(name)} onTap={open.run} testId="story-bubble">
       <AuthorRing isNew={isNew}>
         <Avatar of={author} size={46} />
       </AuthorRing>

@@ -6,7 +6,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { copyText } from "#ui/copy-text.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { VelmuraSelect } from "#ui/elements/choosers/select.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { scrollable } from "#ui/scrollable.ts";
@@ -59,7 +59,7 @@ export function SupportTicketScreen({ close }: PageProps) {
               name="Category"
               value={category}
               options={categories}
-              labelOf={(key) => categoryLabels.get(key) ?? ["{0}", key]}
+              labelOf={(key) => categoryLabels.get(key) ?? verbatim(key)}
               onChanged={busy ? undefined : (category) => write({ category })}
             />
           </Labelled>

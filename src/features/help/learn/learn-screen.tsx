@@ -6,7 +6,7 @@ import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
@@ -116,8 +116,8 @@ function VideoRow({ store, video }: { store: LearnStore; video: LearnVideo }) {
           </span>
         )
       }
-      title={["{0}", title]}
-      subtitle={problem ?? ["{0}", [summary, durLabel(rendition)].filter(Boolean).join(" · ")]}
+      title={verbatim(title)}
+      subtitle={problem ?? verbatim([summary, durLabel(rendition)].filter(Boolean).join(" · "))}
       trailing={
         play.busy ? (
           <Text verbatim className={styles.note}>{`${Math.round(progress * 100)}%`}</Text>

@@ -1,6 +1,7 @@
 import { showCircles } from "#features/people/circles/show-circles.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import type { ChatList } from "./chat-list.ts";
 import styles from "./circle-capsule-row.module.css";
@@ -40,7 +41,7 @@ function CircleCapsule({ list, quick, id }: CapsuleProps & { id?: string }) {
   const view = id === undefined ? allCircles : oneCircle({ id, name });
   return (
     <VelmuraCapsule
-      label={id === undefined ? "All" : ["{0}", name]}
+      label={id === undefined ? "All" : verbatim(name)}
       count={useApp(() => list.countOf(view))}
       selected={quick.circle?.id === id}
       testId={`circle-cap-${id ?? "all"}`}

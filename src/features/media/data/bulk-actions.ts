@@ -5,6 +5,7 @@ import { Links } from "#net/links/links.ts";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { canForward, isSavable, type Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
+import { verbatim } from "#ui/language/lang.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { exportSealedMediaToDevice, exportTextToDevice } from "../saving/documents.ts";
@@ -127,7 +128,7 @@ async function allowedOf(
       ? `One item cannot be ${verb} — the person who sent it did not allow it.`
       : `{0} items cannot be ${verb} — the people who sent them did not allow it.`;
   const refusal = refused > 0 ? program.lang.tx(words, refused) : undefined;
-  if (refusal) tell(here, ["{0}", refusal], "info");
+  if (refusal) tell(here, verbatim(refusal), "info");
   return { picks, messages: picks.map(({ message }) => message), refusal };
 }
 

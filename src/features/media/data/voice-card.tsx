@@ -8,6 +8,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
@@ -85,9 +86,9 @@ export function VoiceCard({ convo, message, tabIndex }: ItemViewProps) {
         <SealedAudioRow
           fullLayout
           actionsBelow
-          title={name ? ["{0}", name] : "Voice note"}
+          title={name ? verbatim(name) : "Voice note"}
           source={source}
-          sideLabel={["{0}", dateAndTime(message.ts)]}
+          sideLabel={verbatim(dateAndTime(message.ts))}
           actions={buttons}
           footnote={
             size && (

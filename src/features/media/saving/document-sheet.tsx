@@ -5,6 +5,7 @@ import { type Conversation, isGone } from "#records/conversation.ts";
 import { type Message, mayTakeOut } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { verbatim } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { lastPress } from "#ui/over/popups/last-press.tsx";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
@@ -42,7 +43,7 @@ export async function showDocumentActions(
     here,
     DocumentActions,
     { conversation, message, canChoose: openers !== undefined },
-    { title: name ? ["{0}", name] : "Document", menu: true, at },
+    { title: name ? verbatim(name) : "Document", menu: true, at },
   );
   if (action) await attempt(here, () => action.run(here, message));
 }

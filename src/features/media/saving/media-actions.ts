@@ -1,7 +1,7 @@
 import { logError } from "#platform/log-error.ts";
 import type { HandedAddress, HandedFile } from "#platform/platform.ts";
 import { type Message, mayTakeOut } from "#records/message.ts";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import { type SnackKind, showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -131,7 +131,7 @@ export async function handOver(
     return tell(here, couldNot, "error", note);
   }
   if (how === "saved") tell(here, "Saved to Downloads", "success", note);
-  else if (note) tell(here, ["{0}", note], "info");
+  else if (note) tell(here, verbatim(note), "info");
 }
 
 /**
@@ -140,7 +140,7 @@ export async function handOver(
  */
 export function tell(here: Place, words: Words, kind: SnackKind, note?: string): void {
   if (here.gone && kind === "success" && !note) return;
-  const both: Words = note ? ["{0}", `${here.app.program.lang.say(words)} · ${note}`] : words;
+  const both: Words = note ? verbatim(`${here.app.program.lang.say(words)} · ${note}`) : words;
   showVelmuraSnack(here, both, { kind });
 }
 
@@ -148,7 +148,7 @@ export function tell(here: Place, words: Words, kind: SnackKind, note?: string):
 export async function shareText(here: Place, text: string, note?: string): Promise<void> {
   const { platform } = here.app.program;
   if (platform.can.share) {
-    if (note) tell(here, ["{0}", note], "info");
+    if (note) tell(here, verbatim(note), "info");
     return here.app.aside("share_fail", platform.desk.share({ text }));
   }
   await platform.desk.copy(text);

@@ -1,5 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
 import type { Opener } from "#platform/platform.ts";
+import { verbatim } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
@@ -16,6 +17,6 @@ export function chooseOpener(here: Place, openers: readonly Opener[]): Promise<O
 
 function OpenerSheet({ openers, close }: Openers & PageProps<Opener>) {
   return openers.map((opener) => (
-    <SheetLine key={opener.id} icon="openInNew" label={["{0}", opener.name]} onTap={() => close(opener)} />
+    <SheetLine key={opener.id} icon="openInNew" label={verbatim(opener.name)} onTap={() => close(opener)} />
   ));
 }

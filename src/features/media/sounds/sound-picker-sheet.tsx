@@ -6,7 +6,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -113,7 +113,7 @@ export function SoundPickerSheet({
               row(
                 current,
                 "sound-track",
-                ["{0}", SoundChoice.label(current)],
+                verbatim(SoundChoice.label(current)),
                 "Kept in Velmura; the original may be moved or deleted",
               )}
             <TrackPickRow
@@ -157,7 +157,7 @@ function OwnSoundRows({ use, current, row }: OwnSoundRowsProps) {
         own.all.map(({ id, title }) => {
           // This sound may have had another title when it was chosen.
           const isCurrent = SoundChoice.isSystem(current) && SoundChoice.target(current) === id;
-          return row(isCurrent ? current : SoundChoice.system(id, title), `sound-own-${id}`, ["{0}", title]);
+          return row(isCurrent ? current : SoundChoice.system(id, title), `sound-own-${id}`, verbatim(title));
         })
       ) : (
         <span className={styles.pending}>

@@ -5,7 +5,7 @@ import { withoutBidi } from "#records/without-bidi.ts";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
-import type { Lang } from "#ui/language/lang.ts";
+import { type Lang, verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { sortableWhen } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
@@ -30,7 +30,7 @@ export function OrgArchiveChatScreen({ archive, chat, name }: ArchiveChatProps) 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the page opens
   useEffect(() => void load.run(), []);
   return (
-    <SettingsFrame title={["{0}", chat.title]}>
+    <SettingsFrame title={verbatim(chat.title)}>
       {!messages && load.busy && (
         <div className={styles.reading}>
           <ProgressRing size={28} label="Loading…" />

@@ -4,6 +4,7 @@ import { shownName } from "#records/shown-name.ts";
 import { attempt } from "#ui/attempt.ts";
 import { CardNote } from "#ui/elements/cards.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { sortableWhen } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
@@ -45,7 +46,7 @@ export function OrgArchiveScreen({ person }: { person: OrgPerson }) {
     };
   }, []);
   return (
-    <SettingsFrame title={["{0}", name]}>
+    <SettingsFrame title={verbatim(name)}>
       <CardNote
         text={[
           `Read only: what {0}’s work backups held, from your organisation’s own storage. Nothing here goes into your chats or stays on this ${word}.`,
@@ -85,7 +86,7 @@ function Chats({ archive, name }: { archive: OrgArchive; name: string }) {
           {(chat, tabIndex) => (
             <PanelRow
               icon="chatBubbleOutline"
-              title={["{0}", chat.title]}
+              title={verbatim(chat.title)}
               subtitle={`${chat.count} · ${dayOf(chat.last)}`}
               tabIndex={tabIndex}
               onTap={() => openChat(chat)}

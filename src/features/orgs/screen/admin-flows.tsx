@@ -1,6 +1,6 @@
 import { orgPortalsOf } from "#build";
 import { shownName } from "#records/shown-name.ts";
-import type { Lang } from "#ui/language/lang.ts";
+import { type Lang, verbatim } from "#ui/language/lang.ts";
 import { velmuraConfirm, velmuraNotice } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
@@ -67,7 +67,7 @@ export async function agreeToAct(here: Place, act: OrgAct, lang: Lang): Promise<
       ? ({
           icon: "gavel",
           title: "Sign these rules?",
-          body: ["{0}", rulesLine(act.body, lang, program.platform.device.word)],
+          body: verbatim(rulesLine(act.body, lang, program.platform.device.word)),
           confirmLabel: "Sign",
         } as const)
       : await removalQuestion(here, memberOf(here, act), lang);

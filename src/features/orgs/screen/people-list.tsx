@@ -1,6 +1,7 @@
 import { useApp } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { CardNote } from "#ui/elements/cards.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { sortableWhen } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
@@ -36,7 +37,7 @@ export function PeopleList() {
           return (
             <PanelRow
               icon={role === "admin" ? "shield" : "person"}
-              title={["{0}", personLabel(person, lang)]}
+              title={verbatim(personLabel(person, lang))}
               subtitle={personFacts(person, people, lang)}
               tabIndex={tabIndex}
               onTap={mayOpen ? () => open.run(person) : undefined}
@@ -79,7 +80,7 @@ export function FormerPeople() {
           {(person, tabIndex) => (
             <PanelRow
               icon="personOff"
-              title={["{0}", personLabel(person, lang)]}
+              title={verbatim(personLabel(person, lang))}
               subtitle={
                 person.leftAt > 0 ? ["Left {0}", sortableWhen(person.leftAt).slice(0, 10)] : undefined
               }

@@ -4,6 +4,7 @@ import type { Conversation } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
@@ -45,7 +46,7 @@ export function CirclePicker({
           <SheetLine
             key={circle.id}
             icon={isCurrent ? "workspaces" : "workspacesOutlined"}
-            label={["{0}", circle.name]}
+            label={verbatim(circle.name)}
             subtitle={circleCountLabel(members.length)}
             trailing={isCurrent && <Icon name="check" label={lang.tx("Selected")} />}
             disabled={isCurrent}

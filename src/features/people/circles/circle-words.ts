@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import type { CircleDef } from "#records/circle.ts";
 import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { charactersIn } from "#ui/text/character-count.ts";
 
 export const longestCircleName = 10;
@@ -29,5 +29,5 @@ export function circleCountLabel(count: number): Words {
 export function memberPreview(names: readonly string[]): Words {
   if (names.length === 0) return "Empty — tap to add :Handles";
   const first = names.slice(0, 3).join(", ");
-  return ["{0}", names.length > 3 ? `${first} +${names.length - 3}` : first];
+  return verbatim(names.length > 3 ? `${first} +${names.length - 3}` : first);
 }

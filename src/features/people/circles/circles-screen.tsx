@@ -2,7 +2,7 @@ import type { CircleDef } from "#records/circle.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
-import type { Lang } from "#ui/language/lang.ts";
+import { type Lang, verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -46,7 +46,7 @@ export function CirclesScreen() {
               <PanelRow
                 key={circle.id}
                 icon="workspaces"
-                title={["{0}", circle.name]}
+                title={verbatim(circle.name)}
                 subtitle={memberPreview(members)}
                 trailing={<span className={styles.count}>{members.length}</span>}
                 onTap={() => attempt(here, () => showActions(here, circle, lang))}

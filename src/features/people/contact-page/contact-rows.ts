@@ -3,7 +3,7 @@ import type { MenuAction } from "#features/chat/menu/on-menu.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { presenceSummary } from "../presence/presence-texts.ts";
 
 /** Whom the page is about. */
@@ -104,7 +104,7 @@ const settings: Offer[] = [
 
   ({ app: { circles }, conversation }) => {
     const name = circles.circleForContact(conversation.contact.id)?.name;
-    const subtitle: Words = name === undefined ? "Not in a circle" : ["{0}", name];
+    const subtitle: Words = name === undefined ? "Not in a circle" : verbatim(name);
     return (
       circles.circleEligible(conversation) && {
         key: "circle",

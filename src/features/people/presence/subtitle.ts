@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { type Conversation, isGroup } from "#records/conversation.ts";
-import type { Lang, Words } from "#ui/language/lang.ts";
+import { type Lang, verbatim, type Words } from "#ui/language/lang.ts";
 import { formatLastSeen } from "#ui/language/time-labels.ts";
 
 /** What stands below the name of a chat. That a single person types is shown among the messages. */
@@ -13,7 +13,9 @@ export function subtitleOf(
     if (contacts.isOfficial(contact.accountId)) return "Official Handle";
     if (presence.isOnline(contact)) return "Online";
     const lastSeen = presence.presenceFor(contact.accountId)?.lastSeen;
-    return lastSeen === undefined ? undefined : ["{0}", formatLastSeen(lastSeen, connection.sharedNow, lang)];
+    return lastSeen === undefined
+      ? undefined
+      : verbatim(formatLastSeen(lastSeen, connection.sharedNow, lang));
   }
   const { ended = false, members = [] } = group ?? {};
   if (typers.size === 0 && ended) return "Group ended";

@@ -2,6 +2,7 @@ import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { GradientButton } from "#ui/elements/buttons/buttons.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { showBusy } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -38,7 +39,7 @@ export function ChooseAccountScreen() {
             <PanelRow
               key={entry.slot}
               icon="person"
-              title={["{0}", accountLabel(entry)]}
+              title={verbatim(accountLabel(entry))}
               onTap={() => pick.run(entry)}
             />
           ))}

@@ -5,6 +5,7 @@ import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { GradientText } from "#ui/elements/buttons/gradient.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
@@ -49,7 +50,7 @@ export function WelcomeBackScreen() {
             <PanelRow
               key={one.words}
               icon="fingerprint"
-              title={["{0}", accountLabel(one)]}
+              title={verbatim(accountLabel(one))}
               subtitle="Unlock and come back"
               trailing={unlock.busy && one === chosen ? <ProgressRing size={18} /> : undefined}
               onTap={() => busy || unlock.run(one)}

@@ -4,6 +4,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
@@ -90,7 +91,7 @@ function VisibleCard({ people }: { people: readonly Contact[] }) {
         {people.map((contact) => (
           <VelmuraSwitchTile
             key={contact.id}
-            title={["{0}", contacts.plainName(contact)]}
+            title={verbatim(contacts.plainName(contact))}
             contentPadding={0}
             value={visible.includes(contact.id)}
             onChanged={(on) => attempt(here, () => quiet.setDuressVisible(contact.id, on), { isUnlogged })}

@@ -4,7 +4,7 @@ import { copyText } from "#ui/copy-text.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
 import { VelmuraQr } from "#ui/elements/codes/velmura-qr.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
@@ -55,7 +55,7 @@ function HeldRow({ piece }: { piece: HeldShare }) {
   return (
     <PanelRow
       icon="key"
-      title={["{0}", owner]}
+      title={verbatim(owner)}
       subtitle={["Piece {0} of {1} · any {2} bring them back", piece.i, piece.n, piece.t]}
       onTap={show.run}
     />

@@ -5,7 +5,7 @@ import { Avatar } from "#ui/avatars/avatar.tsx";
 import { GradientButton, VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -91,7 +91,7 @@ function HolderRow({ holder }: { holder: ShareHolder }) {
     : held
       ? ["checkCircle", "Piece {0} · held"]
       : ["schedule", "Piece {0} · sent, waiting for their device"];
-  return <PanelRow icon={icon} danger={isLost} title={["{0}", name]} subtitle={[state, i]} />;
+  return <PanelRow icon={icon} danger={isLost} title={verbatim(name)} subtitle={[state, i]} />;
 }
 
 function Picker() {

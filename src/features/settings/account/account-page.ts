@@ -9,7 +9,7 @@ import { openRotateWords } from "#features/security/new-words/open-rotate-words.
 import { runChangePinFlow, runSetPinFlow } from "#features/security/pin/app-pin-flows.tsx";
 import { confirmDelete } from "#features/security/relay-account/confirm-delete.ts";
 import { openRecoveryCode, openRecoveryPhrase } from "#features/security/words/open-recovery-phrase.ts";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
 import type { SettingsPage } from "#ui/settings/frame/rows.ts";
 import { HandleSection } from "../profile/handle-section.tsx";
@@ -27,7 +27,7 @@ export const accountPage: SettingsPage = {
       icon: "apartment",
       title: "Organisation",
       subtitle: ({ orgs: { joining, name } }) => {
-        if (name) return ["{0}", name];
+        if (name) return verbatim(name);
         return joining.beginsFor && !joining.finishError
           ? ["Joining {0} …", joining.beginsFor]
           : "Could not join";
@@ -51,7 +51,7 @@ export const accountPage: SettingsPage = {
       icon: "chatBubbleOutline",
       title: "Veze",
       subtitle: ({ handles }) =>
-        handles.myStatus ? ["{0}", handles.myStatus] : "A line your :Handles see — optional",
+        handles.myStatus ? verbatim(handles.myStatus) : "A line your :Handles see — optional",
       run: editStatus,
     },
     {

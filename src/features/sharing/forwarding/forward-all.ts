@@ -3,6 +3,7 @@ import { logError } from "#platform/log-error.ts";
 import type { LinkPreview } from "#records/cards/link-preview.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { shownName } from "#records/shown-name.ts";
+import { verbatim } from "#ui/language/lang.ts";
 import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -50,7 +51,7 @@ export async function forwardAll(
   const { lang } = app.program;
   const done = reached.size > 0 ? forwardDoneText(app, [...reached], forwarded.size) : undefined;
   const [reason] = reasons;
-  if (failed === 0 && !reason) return tellOutcome(here, undefined, done && ["{0}", done]);
+  if (failed === 0 && !reason) return tellOutcome(here, undefined, done && verbatim(done));
   const head = done
     ? `${done} — ${failed > 0 ? lang.tx("{0} could not be sent.", failed) : lang.tx("Some items could not be sent.")}`
     : lang.tx("Could not forward this.");

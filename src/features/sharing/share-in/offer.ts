@@ -3,6 +3,7 @@ import { showAddContactSheet } from "#features/people/invites/show-add-contact.t
 import type { Conversation } from "#records/conversation.ts";
 import { shownName } from "#records/shown-name.ts";
 import { attempt } from "#ui/attempt.ts";
+import { verbatim } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
@@ -79,5 +80,5 @@ async function send(here: Place, targets: readonly Conversation[]): Promise<void
     navigation.openChatAt(first.contact.id);
   const text = outcomeText(outcome, names, total, program.lang);
   if (outcome.failed > 0 || outcome.sent === 0) tellFailure(here, text);
-  else tellOutcome(here, undefined, ["{0}", text]);
+  else tellOutcome(here, undefined, verbatim(text));
 }

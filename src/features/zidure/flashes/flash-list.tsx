@@ -2,6 +2,7 @@ import { AuthorLine, AuthorList, AuthorSection } from "#features/flashes/strip/a
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
@@ -73,7 +74,7 @@ function MyLine() {
     <AuthorLine
       ring={<MyFlashRing always />}
       name="Your Vazad"
-      note={newest === undefined ? "Add a Vazad" : ["{0}", age]}
+      note={newest === undefined ? "Add a Vazad" : verbatim(age)}
       onTap={newest === undefined ? add.run : open.run}
       testId="v4-flashlist-mine"
       trailing={
@@ -108,8 +109,8 @@ function Line({ author, tabIndex }: { author: FlashAuthor; tabIndex: number }) {
   return (
     <AuthorLine
       ring={<FlashRing of={author} ring={unseen ? "unseen" : "seen"} />}
-      name={["{0}", `@${handle}`]}
-      note={["{0}", age]}
+      name={verbatim(`@${handle}`)}
+      note={verbatim(age)}
       onTap={open.run}
       tabIndex={tabIndex}
       testId={`v4-flashlist-${id}`}

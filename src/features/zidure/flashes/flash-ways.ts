@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { clip } from "#records/cards/link-preview.ts";
+import { verbatim } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
@@ -43,7 +44,7 @@ export class FlashWays extends Family {
   /** How one of the user's own has done. */
   async showFlashStats(here: Place, voice: string, id: string, body: string): Promise<void> {
     const words = clip(body, longestTitle);
-    const title = words ? (["{0}", words] as const) : "Your Vazad";
+    const title = words ? verbatim(words) : "Your Vazad";
     await showVelmuraSheet(here, FlashStatsSheet, { voice, id }, { title });
   }
 }

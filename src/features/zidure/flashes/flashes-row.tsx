@@ -1,6 +1,7 @@
 import { memo } from "react";
 import { AuthorBubble, AuthorStrip } from "#features/flashes/strip/author-strip.tsx";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { FlashAuthor } from "./flash-records.ts";
@@ -59,7 +60,7 @@ function Bubble({ author }: { author: FlashAuthor }) {
   const { flashWays } = here.app.zidure;
   const open = useAction(() => flashWays.openFlashes(here, id));
   return (
-    <AuthorBubble name={["{0}", `@${handle}`]} onTap={open.run} testId={`v4-flash-${id}`}>
+    <AuthorBubble name={verbatim(`@${handle}`)} onTap={open.run} testId={`v4-flash-${id}`}>
       <FlashRing of={author} ring={unseen ? "unseen" : "seen"} />
     </AuthorBubble>
   );

@@ -4,7 +4,7 @@ import type { CommunityPost } from "#records/zidure/communities/community-post.t
 import { Membership } from "#records/zidure/communities/membership.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import { type NotifFound, type NotifPicture, titleOrWords, verbatim } from "./notif-entry.ts";
+import { type NotifFound, type NotifPicture, titleOrWords, verbatimIfAny } from "./notif-entry.ts";
 
 const mostReplies = 30;
 const renewsSoon = 7 * day;
@@ -77,7 +77,7 @@ export function newsOf(
       tag: "new",
       own: newest || now,
       title: ["{0} new in :::{1}", unread, handle],
-      body: verbatim(info.title),
+      body: verbatimIfAny(info.title),
       icon: "forum",
     });
   }
@@ -167,7 +167,7 @@ function likesNote({ id: community, info }: Membership, post: CommunityPost): No
         amp === 1
           ? ["1 like on your post in :::{1}", amp, info.handle]
           : ["{0} likes on your post in :::{1}", amp, info.handle],
-      body: verbatim(wordsOf(post)),
+      body: verbatimIfAny(wordsOf(post)),
       face: { icon: "favoriteBorder" },
       picture: pictureOf(post, `notif-thumb-clike-${id}`),
       target: { to: "communityThread", community, post: id },
@@ -193,7 +193,7 @@ function replyNote({
       kind: "replies",
       at,
       title: ["Reply in :::{0}", info.handle],
-      body: verbatim(wordsOf(reply)),
+      body: verbatimIfAny(wordsOf(reply)),
       face: { icon: "reply" },
       picture: pictureOf(reply, thumb) ?? pictureOf(mine, thumb),
       target: { to: "communityThread", community, post: mine.id },

@@ -2,6 +2,7 @@ import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
@@ -72,7 +73,7 @@ export function DeleteSheet({ entries, close }: DeleteSheetProps & PageProps<Rea
                 leading={null}
                 name={lang.say(title)}
                 lines={2}
-                note={["{0}", notifTimeLabel(at, clock.now(), lang)]}
+                note={verbatim(notifTimeLabel(at, clock.now(), lang))}
                 ticked={picked.has(id)}
                 tabIndex={tabIndex}
                 onToggle={() => pick([id], !picked.has(id))}

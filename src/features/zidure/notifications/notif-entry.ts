@@ -1,7 +1,7 @@
 import type { SealedFile } from "#records/zidure/communities/community-post.ts";
 import type { PnPhoto, VoiceRef } from "#records/zidure/public-post.ts";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 
 export type NotifKind = "mentions" | "likes" | "replies" | "reposts" | "update";
 
@@ -72,7 +72,7 @@ export function titleOrWords({ title, words }: { title: string | undefined; word
   return inOneLine(title || words);
 }
 
-/** For a text that has to stay as it was written. */
-export function verbatim(text: string): Words | undefined {
-  return text ? ["{0}", text] : undefined;
+/** What people wrote, as it is; nothing where they wrote nothing. */
+export function verbatimIfAny(text: string): Words | undefined {
+  return text ? verbatim(text) : undefined;
 }

@@ -10,7 +10,7 @@ import {
   type NotifFound,
   type NotifPicture,
   titleOrWords,
-  verbatim,
+  verbatimIfAny,
 } from "./notif-entry.ts";
 
 /** What was new when the user opened the list. It stays marked until they leave. */
@@ -43,7 +43,7 @@ function mentionNote({ at, card, id }: VoiceMention, visit: Visit): NotifFound {
       kind: "mentions",
       at,
       title: ["{0} mentioned you", name],
-      body: verbatim(inOneLine(words)),
+      body: verbatimIfAny(inOneLine(words)),
       detail: PublicEcho.display(echo),
       face,
       picture: pictureOf(card, `notif-thumb-mention-${id}`),
@@ -67,7 +67,7 @@ function replyNote({ echo, mine, reply }: ReplyItem, visit: Visit): NotifFound {
       kind: "replies",
       at,
       title: ["{0} replied to your post", name],
-      body: verbatim(inOneLine(reply.body)),
+      body: verbatimIfAny(inOneLine(reply.body)),
       detail: [PublicEcho.display(echo), wordsOf(mine)].filter(Boolean).join(" · "),
       face,
       picture: pictureOf(card, thumb) ?? pictureOf({ echo, post: mine }, thumb),
@@ -116,7 +116,7 @@ function repostsNote({ count, echo, post, unread }: CountItem, visit: Visit): No
 
 function aboutMine({ echo, post }: WaveCard) {
   return {
-    body: verbatim(wordsOf(post)),
+    body: verbatimIfAny(wordsOf(post)),
     detail: PublicEcho.display(echo),
     target: { to: "thread", echo: echo.id, post: post.id },
   } as const;

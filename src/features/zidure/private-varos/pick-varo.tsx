@@ -1,6 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isMember } from "#records/group.ts";
+import { verbatim } from "#ui/language/lang.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { SheetLine } from "#ui/over/sheets/sheet-line.tsx";
@@ -44,8 +45,8 @@ function PickVaro({ varos, close }: Varos & PageProps<Conversation>) {
         <SheetLine
           key={varo.contact.id}
           icon="graphicEq"
-          label={["{0}", nameOf(varo)]}
-          subtitle={["{0}", varo.group?.name ?? ""]}
+          label={verbatim(nameOf(varo))}
+          subtitle={verbatim(varo.group?.name ?? "")}
           testId={`pick-varo-${varo.contact.id}`}
           onTap={() => close(varo)}
         />

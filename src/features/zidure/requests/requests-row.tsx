@@ -1,5 +1,5 @@
 import { Icon } from "#ui/elements/icons/icon.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { AskerAvatar } from "./asker.tsx";
@@ -51,6 +51,6 @@ function whoAsks(requests: readonly VoiceRequest[]): Words {
   const [first, ...others] = requests;
   if (!first) return "";
   const name = VoiceRequest.nameOf(first);
-  if (others.length === 0) return ["{0}", name];
+  if (others.length === 0) return verbatim(name);
   return others.length === 1 ? ["{0} + 1 other", name] : ["{0} + {1} others", name, others.length];
 }

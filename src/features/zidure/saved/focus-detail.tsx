@@ -3,6 +3,7 @@ import { EchoTopics } from "#records/zidure/topics.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
@@ -45,7 +46,7 @@ export function V4FocusDetail({ id = "", topic = "" }: V4FocusDetailProps & Page
       onClick={showMenu}
     />
   );
-  const title = collection ? (["{0}", collection.name] as const) : EchoTopics.byCode(topic)?.label;
+  const title = collection ? verbatim(collection.name) : EchoTopics.byCode(topic)?.label;
   const bar = (
     <VelmuraAppBar
       {...(title && { title })}

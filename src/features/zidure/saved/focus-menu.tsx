@@ -1,6 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
 import { exportTextToDevice } from "#features/media/saving/documents.ts";
 import { shareText } from "#features/media/saving/media-actions.ts";
+import { verbatim } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { velmuraPrompt } from "#ui/over/dialogs/prompt.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -35,7 +36,7 @@ export async function focusMenu(here: Place, collection: EchoFocus): Promise<voi
     here,
     FocusMenu,
     {},
-    { title: ["{0}", collection.name], menu: true },
+    { title: verbatim(collection.name), menu: true },
   );
   if (chosen && !here.gone) await chosen.run(here, collection);
 }

@@ -5,6 +5,7 @@ import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { TextButton, VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/notices/snacks.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -49,7 +50,7 @@ export function FrequencyScreen({ tag }: FrequencyScreenProps & PageProps) {
     <PageScaffold
       appBar={
         <VelmuraAppBar
-          title={["{0}", `~${tag}`]}
+          title={verbatim(`~${tag}`)}
           home={false}
           actions={
             <>

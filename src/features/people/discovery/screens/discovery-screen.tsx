@@ -7,7 +7,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -188,7 +188,7 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
                     why ??
                     (telephony && !isSim
                       ? ["{0} · not on a SIM in this {1} — untick to remove it", number, word]
-                      : ["{0}", number])
+                      : verbatim(number))
                   }
                   ticked={chosen.includes(number)}
                   barred={!number || save.busy}

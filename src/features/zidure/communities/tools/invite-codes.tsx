@@ -3,7 +3,7 @@ import { day } from "#core/durations.ts";
 import { copyText } from "#ui/copy-text.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
-import type { Lang, Words } from "#ui/language/lang.ts";
+import { type Lang, verbatim, type Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { dayLabel } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
@@ -196,7 +196,7 @@ function UsedRow({ row, lang, tabIndex }: { row: InviteCodeRow; lang: Lang; tabI
   return (
     <ToolRow
       leading={tag ? <WaveMark mark={tag} size={32} /> : <Icon name="personOutline" />}
-      title={["{0}", code ?? tag?.slice(0, 4) ?? "—"]}
+      title={verbatim(code ?? tag?.slice(0, 4) ?? "—")}
       lines={[`${on} · ${term}`]}
       tabIndex={tabIndex}
     />
@@ -206,5 +206,5 @@ function UsedRow({ row, lang, tabIndex }: { row: InviteCodeRow; lang: Lang; tabI
 function nameOf({ code }: InviteCodeRow): { title: Words; unknown: boolean } {
   return code === undefined
     ? { title: "Made on another device", unknown: true }
-    : { title: ["{0}", code], unknown: false };
+    : { title: verbatim(code), unknown: false };
 }

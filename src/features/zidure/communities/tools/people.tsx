@@ -3,7 +3,7 @@ import { asInteger, asText } from "#core/json.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
-import type { Lang } from "#ui/language/lang.ts";
+import { type Lang, verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { dayLabel } from "#ui/language/time-labels.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
@@ -85,7 +85,7 @@ export function People({ community, banned }: PeopleProps) {
             <>
               <ToolRow
                 leading={<WaveMark mark={v4TagOf(person.member)} size={32} />}
-                title={["{0}", v4TagOf(person.member).slice(0, 4)]}
+                title={verbatim(v4TagOf(person.member).slice(0, 4))}
                 lines={banned ? [] : linesOf(person, lang)}
                 control={controlOf(person, tabIndex)}
                 tabIndex={tabIndex}

@@ -5,6 +5,7 @@ import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons/buttons.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { verbatim } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
@@ -55,7 +56,7 @@ export function V4Follows({ voice, mine, tab: first }: V4FollowsProps & PageProp
     <PageScaffold
       appBar={
         <VelmuraAppBar
-          title={["{0}", name]}
+          title={verbatim(name)}
           actions={<V4RefreshButton busy={loading} onRefresh={refresh} />}
         />
       }

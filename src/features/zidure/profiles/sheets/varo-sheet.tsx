@@ -7,7 +7,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { TextButton, VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
-import type { Words } from "#ui/language/lang.ts";
+import { verbatim, type Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
@@ -184,7 +184,7 @@ function Facts({ varo }: { varo: Varo }) {
         <Fact
           icon="schedule"
           label="Last post"
-          value={last === undefined ? "none yet" : ["{0}", formatTime(last, now, lang)]}
+          value={last === undefined ? "none yet" : verbatim(formatTime(last, now, lang))}
         />
         <Fact
           icon={isPrivate ? "lock" : "public"}
@@ -202,7 +202,7 @@ function Facts({ varo }: { varo: Varo }) {
         />
         {!isPrivate && <Fact icon="factCheck" label="Review" value={reviewLabel(varo.echo.review)} />}
         {!isPrivate && moderates && varo.echo.pending > 0 && (
-          <Fact icon="moveToInbox" label="Waiting for review" value={["{0}", varo.echo.pending]} />
+          <Fact icon="moveToInbox" label="Waiting for review" value={verbatim(varo.echo.pending)} />
         )}
       </div>
     </>
