@@ -29,6 +29,15 @@ test("a click leaves the cursor in its field, marks nothing in what it opens, an
   await gone(dialog);
   await keyboard.type(" words");
   expect(await field.inputValue()).toBe("two words");
+  // The wheel is pressed to scroll, which the browser does only where nobody prevents it.
+  const isLeftToBrowser = page.evaluate(
+    () =>
+      new Promise((tell) => window.addEventListener("mousedown", (press) => tell(!press.defaultPrevented))),
+  );
+  await confirm.click({ button: "middle" });
+  expect(await isLeftToBrowser).toBe(true);
+  await field.and(focused).waitFor();
+  await keyboard.type("!");
   // Whoever has written since goes on from the field.
   await keyboard.press("Tab");
   await page.getByTestId("search-clear").and(focused).waitFor();

@@ -1,5 +1,8 @@
 const buttons = "a, button, summary, [role=button], [role=link], input:is([type=checkbox], [type=radio])";
 
+/** As mouse events name it. */
+const wheel = 1;
+
 /** The keys that only change what others do. */
 const modifiers = ["Alt", "AltGraph", "Control", "Meta", "Shift"];
 
@@ -11,12 +14,17 @@ export function leaveCursorByClicks(): () => void {
   /** The button that was clicked while this element had the cursor, until another key is pressed there. */
   const clicked = new WeakMap<Element, WeakRef<HTMLElement>>();
   const press = (event: MouseEvent) => {
-    const cursor = document.activeElement ?? document.body;
+    const cursor = (document.activeElement ?? document.body) as HTMLElement;
     const button = buttonAt(event.target as Element);
     clicked.delete(cursor);
     if (!button) return;
     clicked.set(cursor, new WeakRef(button));
-    event.preventDefault();
+    if (event.button !== wheel) return event.preventDefault();
+    // On Windows, a press of the wheel lets the pointer scroll. That would be prevented too, so the cursor is taken back afterwards.
+    requestAnimationFrame(() => {
+      button.blur();
+      cursor.focus({ preventScroll: true });
+    });
   };
   const click = (event: MouseEvent) => {
     const { detail, target } = event;
