@@ -51,12 +51,17 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
 }, async () => {
   const { ada, bea } = await twoWindows({ width: 900, height: 720 });
   await openChat(ada.page, bea.account);
+  await openChat(bea.page, ada.account);
+  await bea.page.keyboard.type("See you");
   const strayClickAnswers = takesClickAtOnce(bea.page, "call-accept-btn");
   await ada.page.getByRole("button", { name: "Voice call" }).click();
   expect(await strayClickAnswers).toBe(false);
   await sees(ada.page, "Ringing");
   await sees(bea.page, "Incoming call");
   await sees(bea.page, ":Ada");
+  // She hasn't looked up yet.
+  await bea.page.keyboard.type(" at the harbour");
+  await bea.page.keyboard.press("Enter");
   await bea.page.keyboard.press("Tab");
   await bea.page.keyboard.press("Tab");
   await bea.page.keyboard.press("Enter");
@@ -101,6 +106,8 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
   await tap(ada.page, "End call");
   await Promise.all([ada, bea].map(({ page }) => reaches(page, "idle")));
   await ada.page.getByRole("button", { name: /^Video call, / }).waitFor();
+  const field = bea.page.getByRole("textbox", { name: "Message" });
+  await expect.poll(() => field.inputValue()).toBe("See you at the harbour");
   await soon(() => Promise.all([ada, bea].map(({ page }) => liveTracks(page)))).toEqual([0, 0]);
 });
 
