@@ -40,7 +40,7 @@ export class Accounts {
       const { devices, orgs, pins, tokens } = this.relay;
       const device = tokens.device(call);
       if (pins.has(device.account)) pins.expect(device, call.body.maybeText("pin"));
-      else devices.refuseNew(device);
+      else devices.refuseIfNew(device);
       orgs.leaveWith(call, device.account);
       this.remove(device.account, readProofs(call.body));
       return new Answer(204);

@@ -1,6 +1,7 @@
 import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
+import { mlKem768, mlKem1024, pqSignatureBytes, pqSigningKeyBytes } from "#crypto/primitives/post-quantum.ts";
 import { pqSignedBy, signedBy } from "#crypto/primitives/signed-by.ts";
 import type { Relay } from "../relay.ts";
 import type { Calls, Fields } from "../server/requests/calls.ts";
@@ -49,8 +50,8 @@ export class Keys {
     "POST /api/keys/pqauth": (call) => {
       const { devices, tokens } = this.relay;
       const { account, device } = tokens.caller(call);
-      const key = call.body.key("pq_signing_key", 1952);
-      const signature = call.body.key("spk_pq_signature", 3309);
+      const key = call.body.key("pq_signing_key", pqSigningKeyBytes);
+      const signature = call.body.key("spk_pq_signature", pqSignatureBytes);
       const signedPrekey = this.#signedPrekey(account);
       if (!pqSignedBy(key, signature, bytesOf(signedPrekey.public_key), pqAuth.ctxSpk)) throw badSignature();
       // As with the prekey, another signature of the same key is no news.
@@ -74,7 +75,7 @@ export class Keys {
 
   readBundle(body: Given): Bundle {
     const signingKey = body.key("signing_key", 32);
-    const pqSigningKey = body.maybeKey("pq_signing_key", 1952);
+    const pqSigningKey = body.maybeKey("pq_signing_key", pqSigningKeyBytes);
     const keys = { identityKey: body.key("identity_key", 32), signingKey, pqSigningKey };
     return {
       ...keys,
@@ -238,7 +239,7 @@ function readSignedPrekey(given: Given, keys: AccountKeys): Fields {
 
 function readPqPrekey(given: Given, keys: AccountKeys): Fields {
   const keyId = given.whole("key_id");
-  const publicKey = given.key("public_key", keyId === 1 ? 1184 : 1568);
+  const publicKey = given.key("public_key", keyId === 1 ? mlKem768.params.ekBytes : mlKem1024.params.ekBytes);
   const message = pqPrekey.signedMessage(keyId, bytesOf(publicKey));
   return {
     key_id: keyId,
@@ -266,7 +267,7 @@ function isKnown(
 /** How the account vouches for a prekey. Not every device can make the second signature. */
 function readSignatures(given: Given, keys: AccountKeys, message: Uint8Array, context: string): Fields {
   const signature = given.key("signature", 64);
-  const pqSignature = given.maybeKey("pq_signature", 3309);
+  const pqSignature = given.maybeKey("pq_signature", pqSignatureBytes);
   if (!signedBy(keys.signingKey, signature, message)) throw badSignature();
   if (pqSignature && !pqSignedBy(keys.pqSigningKey ?? "", pqSignature, message, context)) {
     throw badSignature();

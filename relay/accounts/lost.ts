@@ -43,7 +43,7 @@ export class Lost {
       const now = clock.now();
       const lane = settles_at <= now ? "fast" : "slow";
       // A newcomer that settles during the respite waits only for that.
-      devices.refuseNew({ settles_at: Math.min(settles_at, this.#respites.get(account) ?? now) });
+      devices.refuseIfNew({ settles_at: Math.min(settles_at, this.#respites.get(account) ?? now) });
       const eraseAt = lane === "fast" ? now : now + grace;
       const targets = devices.addressed(account).filter((device) => device !== id);
       const reports = targets.map((target) => ({ account, id: target, proof }));

@@ -52,7 +52,7 @@ export class Pins {
       const verifier = readVerifier(call.body, "pin");
       const pin = this.#of(device.account);
       // Before the PIN is compared, or a new device could guess it here without its tries being counted.
-      this.relay.devices.refuseNew(device);
+      this.relay.devices.refuseIfNew(device);
       if (pin && sameBytes(pin.verifier, verifier)) {
         // A change that was still to come may have gone with the move.
         this.#goesWithMove(device, call.body);
@@ -96,7 +96,7 @@ export class Pins {
       const { account, added_at } = device;
       if (!this.#oldBackupsAt(account)) return {};
       if (added_at >= this.#existing(account).last_reset_done) throw new Refusal(403, "device_after_reset");
-      this.relay.devices.refuseNew(device);
+      this.relay.devices.refuseIfNew(device);
       this.relay.store.run("DELETE FROM former_shares WHERE account = ? AND opens_at > 0", account);
       this.relay.notices.write(account, "old_backups_cancelled", {});
       return {};
@@ -106,7 +106,7 @@ export class Pins {
       const device = this.relay.tokens.device(call);
       const recovery = digestOf(call.body.text("recovery"));
       this.#existing(device.account);
-      this.relay.devices.refuseNew(device);
+      this.relay.devices.refuseIfNew(device);
       this.#set(device.account, { recovery, recovery_by: device.id });
       this.relay.notices.write(device.account, "pin_recovery_set", {});
       return {};
@@ -115,7 +115,7 @@ export class Pins {
     "DELETE /api/pin/recovery": (call) => {
       const device = this.relay.tokens.device(call);
       if (!this.#of(device.account)?.recovery) return {};
-      this.relay.devices.refuseNew(device);
+      this.relay.devices.refuseIfNew(device);
       this.#set(device.account, { recovery: null });
       this.relay.notices.write(device.account, "pin_recovery_removed", { device_id: device.id });
       return {};
@@ -134,7 +134,7 @@ export class Pins {
       const other = devices.find(account, call.body.text("device_id"));
       const verifier = readVerifier(call.body, "new_pin");
       this.expect(device, call.body.maybeText("pin"));
-      devices.refuseNew(device);
+      devices.refuseIfNew(device);
       if (!other || other.id === device.id) throw new Refusal(404, "no_device");
 
       const movesOn = this.#goesWithMove(device, call.body);

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { day, minute } from "#core/durations.ts";
 import { type RotationFields, rotationStatement, type SignedRotation } from "#crypto/identity/rotation.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import { pqSignatureBytes, pqSigningKeyBytes } from "#crypto/primitives/post-quantum.ts";
 import { pqSignedBy } from "#crypto/primitives/signed-by.ts";
 import type { Device } from "../devices/devices.ts";
 import type { Relay } from "../relay.ts";
@@ -339,9 +340,9 @@ function readStatement(given: Given): SignedRotation {
     msg: given.text("msg", longestStatement),
     sig_old_ed: given.key("sig_old_ed", 64),
     sig_new_ed: given.key("sig_new_ed", 64),
-    ...maybe("new_pq_sk", 1952),
-    ...maybe("sig_new_pq", 3309),
-    ...maybe("sig_old_pq", 3309),
+    ...maybe("new_pq_sk", pqSigningKeyBytes),
+    ...maybe("sig_new_pq", pqSignatureBytes),
+    ...maybe("sig_old_pq", pqSignatureBytes),
     ...maybe("sig_dev", 64),
   };
 }

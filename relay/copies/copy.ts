@@ -78,7 +78,7 @@ function accountsIn(folder: string): number {
   }
 }
 
-/** Those that are as they were need not be copied again. */
+/** Copies files, but not again those that are as they were. */
 async function takeFiles(copies: CopiesFolder, folder: string, known: FilesByPath): Promise<FilesByPath> {
   const files = new Map<string, CopiedFile>();
   for (const path of relayFilesIn(folder).filter((path) => !isDatabase(path))) {

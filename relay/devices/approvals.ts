@@ -32,7 +32,7 @@ export class Approvals {
       const { account } = device;
       const on = call.body.flag("on");
       if (on === this.#wanted(account)) return { approval: on };
-      devices.refuseNew(device);
+      devices.refuseIfNew(device);
       if (!on && pins.has(account)) pins.expect(device, call.body.maybeText("pin"));
       store.run("UPDATE accounts SET approval = ? WHERE id = ?", Number(on), account);
       if (!on) store.run("DELETE FROM requests WHERE account = ?", account);
@@ -127,7 +127,7 @@ export class Approvals {
       this.relay.clock.now(),
     );
     if (!request) throw new Refusal(404, "no_request");
-    devices.refuseNew(device);
+    devices.refuseIfNew(device);
     return request;
   }
 }

@@ -1,6 +1,7 @@
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
+import { mlKem1024, pqSignatureBytes } from "#crypto/primitives/post-quantum.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
 import type { Calls, Fields } from "../server/requests/calls.ts";
@@ -17,10 +18,10 @@ export class DeviceLists {
       const { account } = device;
       const { signingKey, pqSigningKey } = keys.of(account);
       const given = call.body.object("dl");
-      const sigPq = given.maybeKey("sig_pq", 3309);
+      const sigPq = given.maybeKey("sig_pq", pqSignatureBytes);
       const list = {
         msg: given.text("msg", 100_000),
-        ark_kem: given.key("ark_kem", 1568),
+        ark_kem: given.key("ark_kem", mlKem1024.params.ekBytes),
         sig_ed: given.key("sig_ed", 64),
         ...(sigPq && { sig_pq: sigPq }),
       };
@@ -32,11 +33,11 @@ export class DeviceLists {
       if (!deviceTrust.signed(list, deviceTrust.ctxList, { ed: signingKey, pq: pqSigningKey })) {
         throw new Refusal(422, "dl_sig");
       }
-      // Contacts reject devices that a list leaves out, so a list from a new device must name them all.
+      // Contacts reject devices that a list leaves out, so a device that has only just joined must name them all.
       const complete = devices
         .certificates(account)
         .every(([id, cert]) => parts.certs.get(id) === shaHex(cert) && !parts.revoked.has(id));
-      if (!complete) devices.refuseNew(device);
+      if (!complete) devices.refuseIfNew(device);
       // Another device of the account may have been faster.
       const last = this.#row(account);
       if (last && parts.seq <= last.seq) throw new Refusal(409, "dl_seq");
@@ -48,7 +49,7 @@ export class DeviceLists {
         parts.seq,
         JSON.stringify(list),
       );
-      devices.forgetLeft(account, [...parts.certs.keys()]);
+      devices.forgetDeparted(account, [...parts.certs.keys()]);
       keys.changed(account);
       return { seq: parts.seq };
     },

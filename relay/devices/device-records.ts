@@ -2,6 +2,7 @@ import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
 import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import { b64u, fromBase64, readBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { mlKem1024, pqSignatureBytes } from "#crypto/primitives/post-quantum.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import type { AccountKeys } from "../accounts/keys.ts";
@@ -60,10 +61,10 @@ export function sameDevice(one: Fields, other: Fields): boolean {
 }
 
 function readCert(given: Given) {
-  const sigPq = given.maybeKey("sig_pq", 3309);
+  const sigPq = given.maybeKey("sig_pq", pqSignatureBytes);
   return {
     msg: given.text("msg", 2000),
-    dkem: given.key("dkem", 1568),
+    dkem: given.key("dkem", mlKem1024.params.ekBytes),
     sig_ed: given.key("sig_ed", 64),
     ...(sigPq && { sig_pq: sigPq }),
   };

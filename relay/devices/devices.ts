@@ -64,7 +64,7 @@ export class Devices {
       const leaves = call.part(0) === device.id;
       if (!leaves) {
         lost.refuse(device.account, device.id);
-        this.refuseNew(device);
+        this.refuseIfNew(device);
       }
       const gone = this.find(device.account, call.part(0));
       if (gone && leaves) this.remove(gone, "dl_stale");
@@ -85,7 +85,7 @@ export class Devices {
       const renewed = known?.cert && sameDevice(JSON.parse(known.cert), record.cert);
       // A newcomer may give no other device new keys, and lets nobody in while an older device could.
       const mayHarm = known ? !renewed : this.#hasSettledHolder(record.account);
-      if (mayHarm) this.refuseNew(device);
+      if (mayHarm) this.refuseIfNew(device);
       this.#put({ ...record, isPrimary: known?.is_primary === 1 }, known, { isLetIn: true });
       return {};
     },
@@ -123,7 +123,7 @@ export class Devices {
   }
 
   /** Refuses a device that has only just joined: somebody who found the words must not be able to remove the others. */
-  refuseNew({ settles_at }: Pick<Device, "settles_at">): void {
+  refuseIfNew({ settles_at }: Pick<Device, "settles_at">): void {
     const left = settles_at - this.relay.clock.now();
     if (left > 0) throw new Refusal(403, "device_too_new", { settles_in: Math.ceil(left / 1000) });
   }
@@ -161,7 +161,7 @@ export class Devices {
   }
 
   /** The account has signed that all others are gone. */
-  forgetLeft(account: string, named: readonly string[]): void {
+  forgetDeparted(account: string, named: readonly string[]): void {
     this.relay.store.run(
       "DELETE FROM left_devices WHERE account = ? AND device NOT IN (SELECT value FROM json_each(?))",
       account,
@@ -179,7 +179,7 @@ export class Devices {
     const statement = `velmura.device-auth.v1|${account}|${record.id}|${at}`;
     const late = Math.abs(at * 1000 - clock.now()) > proofTolerance;
     const proof = call.body.key("device_proof", 64);
-    // Or a reported device would come back under a new id, without the PIN.
+    // Otherwise a reported device would come back under a new id, without the PIN.
     if (record.id !== device || late || !signedBy(record.pub, proof, statement))
       throw new Refusal(403, "device_auth_required");
     // The PIN was asked for with the sign-in, since the removal has ended the device's tokens.

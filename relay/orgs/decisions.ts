@@ -71,7 +71,7 @@ export class Decisions {
       // The act stays until it is answered, which a device may have to try again. Older ones may not hold again.
       store.run("DELETE FROM acts WHERE org = ? AND signed AND id <> ?", org.id, act.id);
       store.run("UPDATE acts SET signed = 1 WHERE id = ?", act.id);
-      if (!keepsArchive(policy)) this.roll.forgetLeft(org.id);
+      if (!keepsArchive(policy)) this.roll.forgetDeparted(org.id);
       return {};
     },
 

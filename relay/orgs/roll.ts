@@ -125,7 +125,7 @@ export class Roll {
     this.dropCodes(org.id);
     const done = "UPDATE acts SET signed = 1 WHERE org = ? AND kind = 'offboard' AND body ->> 'member' = ?";
     store.run(done, org.id, mark);
-    if (!keepsArchive(org.policy)) this.forgetLeft(org.id);
+    if (!keepsArchive(org.policy)) this.forgetDeparted(org.id);
   }
 
   /**
@@ -146,7 +146,7 @@ export class Roll {
   }
 
   /** No archive is kept, or not any more. */
-  forgetLeft(org: string): void {
+  forgetDeparted(org: string): void {
     const sql =
       "UPDATE people SET label = NULL, entry = NULL, escrow = NULL WHERE org = ? AND left_at IS NOT NULL";
     this.store.run(sql, org);

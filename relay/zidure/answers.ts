@@ -34,7 +34,7 @@ export function bytesAnswer(
 }
 
 /**
- * Those that an answer has room for. Half of it is shared out, so that a few very long posts don't take the place of all others.
+ * The posts that an answer has room for. Half of it is shared out, so that a few very long posts don't take the place of all others.
  * Whatever needs more than its share follows in its order.
  */
 export function fitting<Sized extends { readonly bytes: number }>(

@@ -43,7 +43,7 @@ export class Flashes {
   }
 }
 
-/** Neither words nor dislikes: anybody may ask. */
+/** What is counted of a Flash. Anybody may ask, so neither words nor dislikes are among it. */
 function countsOf({ amp, expires, id, reverbs, status, views }: PostRow): Fields {
   const removed = status === "removed";
   return { id, views, amp, replies: reverbs, expires, removed, status: removed ? "live" : status };

@@ -95,7 +95,7 @@ export class Follows {
     return echo;
   }
 
-  /** Those who show their own lists are named, and the others only counted. */
+  /** A page of followers or followed. Those who show their own lists are named, and the others only counted. */
   #page(call: Call, named: string, by: string, id: string, total: number): Fields {
     const { shelf, shown, store } = this.zidure;
     const from = `FROM follows f JOIN echoes e ON e.id = ${named} WHERE ${by} = ? AND f.voice IS NOT NULL AND NOT e.lists_hidden`;

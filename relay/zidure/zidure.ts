@@ -155,7 +155,7 @@ export class Zidure extends ZidureBase {
   }
 
   expectSigned(key: string, signature: string, statement: string): void {
-    // Both are kept, and any padding would count as part of them: it could be a megabyte, or make a banned key another one.
+    // Key and signature are kept, and any padding would count as part of them: it could be a megabyte, or make a banned key another one.
     const isWhole = signature.length === signatureLength && isKey(key);
     if (!isWhole || !EchoPublicCrypto.signedBy(key, signature, statement))
       throw new Refusal(403, "forbidden");

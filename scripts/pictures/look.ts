@@ -40,7 +40,7 @@ async function look(page: Page, scenes: Scene[]): Promise<void> {
 }
 
 async function take(page: Page, name: string): Promise<void> {
-  // Or what lies below the pointer would look chosen.
+  // Otherwise what lies below the pointer would look chosen.
   await page.mouse.move(0, 0);
   for (const scheme of ["light", "dark"] as const) {
     await showIn(page, scheme);

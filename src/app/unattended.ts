@@ -23,7 +23,10 @@ import { LangStore } from "#ui/language/lang-store.ts";
 /** Each check opens the whole account, and a relay could ask for them all the time. */
 const checkPause = 5 * minute;
 
-/** While no page holds the account: tells of what waits at the relay. A window that rests is there too, and can be called back. */
+/**
+ * Tells the user of what waits at the relay while no page holds the account. `callBack` wakes a window that rests, and says whether there was
+ * one.
+ */
 export async function listenForWakes(
   platform: Platform,
   build: Build,
@@ -35,9 +38,10 @@ export async function listenForWakes(
   const { http, secureStore } = account;
   http.applyFrontends(await secureStore.frontends.read());
   const relayUrl = await effectiveRelayUrl(await secureStore.relayUrl.read(), { build, platform });
+  /** When the last check that was asked for is due. No other is planned until then. */
   let checkAt = Number.NEGATIVE_INFINITY;
   const checkLost = () => {
-    // The task would wait for the backup for which the window rests, and that may take hours.
+    // A window that rests does so for a backup, which may take hours. The task would wait for that, so the window is woken and looks itself.
     if (callBack?.()) return;
     const { clock } = platform;
     // Whoever has stolen this computer may set its clock back.
@@ -52,7 +56,10 @@ export async function listenForWakes(
   await holdWakeLine({ ...account, relayUrl, checkLost, previews }, stop);
 }
 
-/** While no page is there, a lock that is switched on counts as closed, and so does an account that isn't open, or whose new PIN wasn't typed here. */
+/**
+ * Shows the reminders that are due while no page is there. They say nothing of what they are about if the account has a lock, if another one is
+ * open, or if its new PIN wasn't typed here yet.
+ */
 export async function showDueNotices(platform: Platform, build: Build, task: Task): Promise<void> {
   const account = await signedInAccount(platform, build, task.slot);
   if (!account) return;

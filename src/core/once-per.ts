@@ -30,7 +30,7 @@ export class OncePer {
     return passed >= this.pause || passed < 0;
   }
 
-  /** Those whose pause isn't over. */
+  /** The names whose pause isn't over. */
   get pausing(): string[] {
     return Array.from(this.#last, ([name]) => name).filter((name) => !this.isDue(name));
   }

@@ -62,7 +62,7 @@ interface Keeper {
  * gets a promise that settles once: with the answer, or with nothing when it was left in any other way.
  */
 export class Pages extends Family {
-  /** Those that cover the window. */
+  /** The open pages that cover the window, the topmost last. */
   stack: readonly Page[] = [];
   /** How many were opened so far. */
   opened = 0;

@@ -37,7 +37,7 @@ export interface ForeignBackups {
 export interface ForeignArchive {
   /** Which of the backups could be opened. */
   readonly opened: readonly number[];
-  /** Those in which something was written last come first. */
+  /** The chat in which something was written last comes first. */
   readonly chats: readonly ForeignChat[];
   /** The oldest first. */
   messages(chat: string): Promise<ForeignMessage[]>;
@@ -94,7 +94,7 @@ export interface ArchiveToWrite {
   fields: Record<string, Json>;
   /** Whether files travel too. */
   media: boolean;
-  /** Those that belong to no message. */
+  /** The files that belong to no message. */
   files: ListedFile[];
   /** The id of the chain that this archive begins. */
   begins?: string;

@@ -247,7 +247,7 @@ export interface BackupFolder {
 
 /** Reaches backups in folders outside Velmura's, and nothing else there. A `path` names a file inside Velmura's folder. */
 export interface BackupFolders {
-  /** Those that other programs usually keep in step with a cloud, as far as they are there. */
+  /** The folders that other programs usually keep in step with a cloud, as far as they are there. */
   synced(): Promise<SyncedFolder[]>;
   /** Lets a folder that was just chosen in the system's dialog be used from now on, also without a window. */
   passFor(folder: UserFolder): Promise<BackupFolder>;
@@ -431,7 +431,7 @@ export interface Listener {
   readonly port: number;
   /** The next connection. Fails with "gone" once it is closed. */
   accept(): Promise<Socket>;
-  /** Those that were accepted stay open. */
+  /** Takes no further connections. Those that were accepted stay open. */
   close(): Promise<void>;
 }
 
@@ -648,7 +648,7 @@ export interface NoticeResponse extends Pick<Notice, "payload" | "slot"> {
   at?: number;
 }
 
-/** Those of a page end with it. */
+/** The notices that the system shows. Those of a page end with it. */
 export interface Notices {
   /** The user lets them be shown. */
   readonly allowed: boolean;

@@ -38,7 +38,7 @@ export interface Conversation {
   pagedTo?: Place | undefined;
   /** Ids of messages that were taken away in this run, so that a page doesn't bring them back. */
   removed: Set<string>;
-  /** Those of albums among them: the places that they had, as bits, by the names of their albums. */
+  /** The removed messages of albums: the places that they had, as bits, by the names of their albums. */
   albumsGone: Map<string, number>;
   group?: Group | undefined;
   /** Last activity as stored; a chat's place in the list. */

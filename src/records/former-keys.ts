@@ -16,7 +16,7 @@ export interface Former {
   readonly echo: string;
   /** From which the account's votes in polls came, as base64. */
   readonly ballot: string;
-  /** Those that open backups from then, first the one that the words make without a share. None on a device without words. */
+  /** The keys that open backups from then, first the one that the words make without a share. None on a device without words. */
   readonly backups: readonly string[];
   /** Every family has taken its part along to the new keys. */
   readonly done: boolean;
@@ -45,5 +45,5 @@ function encode(list: readonly Former[]): string | undefined {
   return list.length > 0 ? JSON.stringify(list) : undefined;
 }
 
-/** Those of all moves, the oldest first. */
+/** The former keys of all moves, the oldest first. */
 export const Formers = { decode, encode };

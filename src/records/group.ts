@@ -3,12 +3,15 @@ import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Json } from "./message.ts";
 
-/** What makes a group a private Varo: its handle, the key of its invitations, how it came here, its topics. */
+/** What makes a group a private Varo. */
 export interface EchoMeta {
+  /** Its handle. */
   hd: string;
+  /** The key of its invitations. */
   k: string;
   /** The group through which this device came to follow it. Never leaves the device. */
   v?: string | undefined;
+  /** Its topics. */
   tp: string[];
 }
 
@@ -20,26 +23,29 @@ export interface GroupPhoto {
 
 /** A group's whole state as its author signed it, so that any member can pass it on. */
 export interface SignedState {
+  /** The epoch that it begins. */
   readonly e: number;
   readonly meta: Json;
   readonly sig: string;
 }
 
-/** How the user has gone from a group: in which epoch, and who ran it then. */
+/** How the user has gone from a group. */
 export interface GroupExit {
+  /** The epoch in which they went. */
   readonly e: number;
+  /** Who ran the group then. */
   readonly admins: readonly string[];
-  /** By themselves. */
+  /** They left by themselves, and weren't removed. */
   readonly hasLeft: boolean;
-  /** When the relay took the word of it. */
+  /** When the relay took the message that says so. */
   readonly at?: number | undefined;
 }
 
 /** Somebody who isn't in a group any more. */
 export interface FormerMember {
-  /** This device has told them so again. */
+  /** They wrote to the group once more, and this device has answered that they are out. That happens only once. */
   readonly isTold: boolean;
-  /** The state that took them out, where it says nothing of anybody whom they don't know. */
+  /** The state that took them out, to be sent to them again. None where it names people whom they don't know. */
   readonly out?: SignedState | undefined;
 }
 
@@ -120,18 +126,18 @@ export function isAdmin(group: Group | undefined, account: string | undefined): 
   return account !== undefined && group?.admins.includes(account) === true;
 }
 
-/** It was made for a call in which this account takes part. */
-export function isCallBetween(group: Group | undefined, peer: string): boolean {
+/** Whether the group was made for a call, and `peer` takes part in that. */
+export function isCallWith(group: Group | undefined, peer: string): boolean {
   return group !== undefined && (group.flags & callOnly) !== 0 && isMember(group, peer);
 }
 
-export function othersExcept({ members }: Group, account: string | undefined): string[] {
+export function membersExcept({ members }: Group, account: string | undefined): string[] {
   return members.filter((member) => member !== account);
 }
 
 /** The last admin leaves the group to the first of its members. */
 export function peopleWithout(group: Group, account: string): Pick<Group, "members" | "admins"> {
-  const members = othersExcept(group, account);
+  const members = membersExcept(group, account);
   const admins = group.admins.filter((admin) => admin !== account);
   return { members, admins: admins.length > 0 ? admins : members.slice(0, 1) };
 }
@@ -163,7 +169,7 @@ export function echoMetaToWire({ hd, k, tp }: EchoMeta) {
   return { hd, k, ...(tp.length > 0 && { tp }) };
 }
 
-/** Nothing for whatever isn't that form. */
+/** Reads the stored form and the one that members get. Gives nothing for anything else. */
 export function echoMetaFromJson(value: unknown): EchoMeta | undefined {
   if (typeof value !== "object" || value === null) return undefined;
   const { hd, k, v, tp } = value as Record<string, unknown>;

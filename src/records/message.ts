@@ -31,7 +31,7 @@ export const mediaKinds = [
 ] as const;
 export type MediaKind = (typeof mediaKinds)[number];
 
-/** These go by the timer of their chat, unless they have one of their own. Of all other kinds, some stay whatever that is. */
+/** Messages of these kinds go by the timer of their chat, unless they have one of their own. Of all other kinds, some stay whatever that is. */
 export const withChatTimer: ReadonlySet<MediaKind> = new Set(["none", "image", "voice"]);
 
 /** As `timerSetAt`: it has come without a timer, and its writer's program doesn't say by which setting it goes. */
@@ -296,7 +296,7 @@ export function messageToJson(message: Message): Json {
   return Object.fromEntries(Object.entries(json).filter(([, value]) => value !== undefined));
 }
 
-/** Those of votes would tell in which order anonymous ballots were cast. */
+/** When what was changed. The times of votes aren't kept: they would tell in which order anonymous ballots were cast. */
 function changeTimesToJson({ changedAt }: Message): Json | undefined {
   const told = [...changedAt].filter(([name]) => !name.startsWith(changeable.vote("")));
   return told.length > 0 ? Object.fromEntries(told) : undefined;

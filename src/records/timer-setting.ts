@@ -21,7 +21,7 @@ export const untold = Number.MAX_SAFE_INTEGER;
 /** So many settings of a chat are remembered, for texts that come late. */
 const most = 20;
 
-/** Those of one chat, the earliest first. */
+/** Reads the timer settings of one chat, the earliest first. */
 export function readTimerSettings(json: unknown): readonly KeptSetting[] | undefined {
   const at = asInteger(json);
   if (at !== undefined) return [{ at, since: at }];

@@ -21,7 +21,7 @@ export class AccountSlots {
   /** The one that the computer is set to. */
   activeSlot = "";
   signedIn = true;
-  /** Those that are being taken off this computer. What an interruption left of them goes with the next start. */
+  /** The accounts that are being taken off this computer. What an interruption left of them goes with the next start. */
   leaving: ReadonlySet<string> = new Set();
 
   #store: GlobalStore;

@@ -17,7 +17,7 @@ export async function readKeyOfWords(store: KeyCatalogue): Promise<string | unde
 }
 
 /**
- * Those that may open a backup of this account, also one from before a PIN was changed or set, or the account moved to new words. Those of
+ * The keys that may open a backup of this account, also one from before a PIN was changed or set, or the account moved to new words. Those of
  * the words in force come first.
  */
 export async function readBackupKeys(store: KeyCatalogue): Promise<string[]> {

@@ -102,7 +102,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly preAuth = this.value("velmura.preauth", text, "nothing", "codes");
   readonly corpus = this.value("velmura.corpus", text, "nothing", "here");
   readonly frontends = this.value("velmura.frontends", textListMap, "nothing", "here");
-  /** Or what is written without a connection would lie above what was there before, in the quiet session too. */
+  /** How far the computer's clock is ahead. Without this, what is written without a connection would lie above what was there before, in the quiet session too. */
   readonly clockLead = this.value("velmura.clock_lead", integerOr(0), "same", "here");
   /** The support board's public key, with the board's address. */
   readonly abuseKey = this.value("velmura.abuse_key", textMap, "same", "here");
@@ -120,7 +120,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly accountPinSet = this.value("velmura.account_pin_set", mark, "nothing", "here");
   /** It was changed before anybody had typed one here, or somebody has picked the account who may not be its owner. */
   readonly pinMissed = this.value("velmura.pin_missed", mark, "nothing", "here");
-  /** Those of earlier PINs, the latest first: backups from before a change open with them. */
+  /** The shares of earlier PINs, the latest first: backups from before a change open with them. */
   readonly pinSharesPrev = this.value("velmura.pin_share_prev", lines, "nothing", "here");
   /** The account has another one by now, which this device gets for the PIN. */
   readonly pinShareOutdated = this.value("velmura.pin_share_outdated", mark, "nothing", "here");

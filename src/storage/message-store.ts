@@ -509,7 +509,7 @@ export class MessageStore {
   readonly changeGroupAndQueue = this.#queues((group: Group, sortTs: number | undefined, course?: Json) => {
     groups.writeGroupChat(this.#db, group, sortTs);
     if (course && !this.#quiet) groups.writeCourse(this.#db, group.id, course);
-    // Or the quiet session would show the notice of a new name under the old one.
+    // Otherwise the quiet session would show the notice of a new name under the old one.
     this.#copy.followChat(groupConversationId(group.id), (copy) =>
       groups.writeGroupChat(copy, group, sortTs),
     );
@@ -583,7 +583,7 @@ export class MessageStore {
           inPortions(...args);
           write(...args);
         } finally {
-          // Or whatever fills the disk would have it before the next deletion.
+          // Otherwise whatever fills the disk would have it before the next deletion.
           orNone(() => this.eraseDeleted());
           this.keepRoom();
         }

@@ -57,7 +57,7 @@ export class Sweeps {
         if (this.#stopped) return;
         began = performance.now();
       }
-      // Or a failure of the next group would take this back, every hour.
+      // Otherwise a failure of the next group would take this back, every hour.
       await this.#onDisk();
     } catch (error) {
       this.relay.failed("sweep", error);

@@ -120,7 +120,7 @@ export class Communities extends CommunitiesGround {
   readonly invites = new Invites(this);
   readonly payments = new Payments(this);
 
-  /** Those whose path begins with a fixed word. */
+  /** The calls whose path begins with a fixed word. */
   readonly finding: Calls = new Finding(this).calls;
 
   /** Where a community has a call of its own, it takes the place of the one for profiles. */

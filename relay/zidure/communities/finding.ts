@@ -30,7 +30,7 @@ export class Finding {
     },
   };
 
-  /** Those that are liked most, of communities for everybody. */
+  /** The posts that are liked most, of communities for everybody. */
   #posts(form: string, topics: readonly string[], most: number): PostRow[] {
     const { shelf, store } = this.communities.zidure;
     const found: { n: number; bytes: number }[] = [];

@@ -64,7 +64,7 @@ export class QuietSwitch {
     const real = program.app;
     this.#isAway = true;
     await real.appLock.close();
-    // Else the host would tell of real friends once this window is closed.
+    // Otherwise the host would tell of real friends once this window is closed.
     await real.notices.cards.withdraw().catch(() => {});
     const reminders = await real.notices.scheduled.withdrawTexts().catch(() => undefined);
     const unmute = muted(this.gate.machine.eventLog);

@@ -24,7 +24,7 @@ export class Start extends Family {
     return !this.#known;
   }
 
-  /** Neither the history nor the relay may be opened: it is locked or being erased, or nobody can tell yet. */
+  /** Whether neither the history nor the relay may be opened: the account is locked or being erased, or nobody can tell yet. */
   get isClosed(): boolean {
     const isUsable = this.bootstrapped && !this.reinstallRecovery && !this.keysOutOfReach;
     return !isUsable || this.app.appLock.locked || this.app.program.lostRun.lostPhase === "securing";

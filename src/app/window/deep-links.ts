@@ -15,7 +15,7 @@ import { Place } from "#ui/over/place.ts";
 const shareLink = /^velmura:\/\/share\b/i;
 /** From the cards of the user's address book. */
 const bookLink = /^velmura:\/\/open\/?\?(.*)/i;
-/** These lead to the public side, also when they can't be read. */
+/** Links to the public side, which lead there also when they can't be read. */
 const otherLinks = /^velmura:\/\/(echo|post)\b/i;
 
 /** Where a link leads: one of these. */

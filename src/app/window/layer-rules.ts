@@ -56,7 +56,7 @@ function isLockShown({ appLock, onboarding, start }: AppState): boolean {
   return start.bootstrapped && onboarding.onboarded && isClosed && !start.keysOutOfReach;
 }
 
-/** Neither Velmura nor the computer is locked. */
+/** Whether neither Velmura nor the computer is locked. */
 function isInView(app: AppState): boolean {
   return !isLockShown(app) && !app.calls.keyguard.phoneLocked;
 }

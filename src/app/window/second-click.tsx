@@ -30,7 +30,7 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let written: { into: WeakRef<Element>; at: number } | undefined;
   const judge = (click: MouseEvent) => {
     written = undefined;
-    // Those of keys and of scripts have no count.
+    // Clicks that come of keys and of scripts have no count.
     if (click.detail === 0) return;
     const hit = { ...hitBy(click), opened: pagesOpened() };
     if (click.detail === 1 || !last || isSame(last, hit)) last = hit;

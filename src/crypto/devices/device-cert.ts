@@ -44,7 +44,7 @@ export interface DeviceListFields {
   readonly certs: ReadonlyMap<string, string>;
   /** When a device was taken out, by device id. */
   readonly revoked: ReadonlyMap<string, number>;
-  /** Those among them that somebody else may have had in their hands. */
+  /** The revoked devices that somebody else may have had in their hands. */
   readonly lost?: ReadonlySet<string>;
 }
 

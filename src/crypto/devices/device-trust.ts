@@ -67,7 +67,7 @@ interface DeviceTrustResult {
   readonly keys: Map<string, DeviceKeys>;
   readonly verdicts: Map<string, DeviceRefusal>;
   /**
-   * Those whose certificate has run out, and which can renew it as soon as their owner is back. Nobody else has their keys, so they may be
+   * Devices whose certificate has run out, and which can renew it as soon as their owner is back. Nobody else has their keys, so they may be
    * written to.
    */
   readonly lapsed: Map<string, CertifiedDevice>;

@@ -33,7 +33,7 @@ export interface GroupChainOut {
   readonly at: number;
   /** Accounts that have it. */
   readonly to: Set<string>;
-  /** Those that it has replaced for the same members, for whoever has missed one. */
+  /** The chains that this one has replaced for the same members, for whoever has missed one. */
   readonly earlier: readonly EndedChain[];
 }
 

@@ -12,7 +12,7 @@ interface SafetyParty {
 /** The 60 digits that two people compare to know that nobody sits between them. */
 export const safetyNumber = { compute, format };
 
-/** Both sides get the same, whoever is named first. */
+/** The safety number of two people. Both get the same, whoever is named first. */
 function compute(own: SafetyParty, peer: SafetyParty): string {
   const withPq = own.pqKey && peer.pqKey;
   return [own, peer]

@@ -91,9 +91,9 @@ export class MlKemNativeKem {
   }
 }
 
-const pkBytes = 1952;
+export const pqSigningKeyBytes = 1952;
 const skBytes = 4032;
-const signatureBytes = 3309;
+export const pqSignatureBytes = 3309;
 
 /** ML-DSA-65 (FIPS 204). The context keeps a signature from counting for anything else. */
 class MlDsaNativeSig {
@@ -113,7 +113,8 @@ class MlDsaNativeSig {
   /** Also false for a malformed key or signature. */
   verify(pk: Uint8Array, message: Uint8Array, signature: Uint8Array, context: string | Uint8Array): boolean {
     const label = asBytes(context);
-    if (pk.length !== pkBytes || signature.length !== signatureBytes || label.length > 255) return false;
+    if (pk.length !== pqSigningKeyBytes || signature.length !== pqSignatureBytes || label.length > 255)
+      return false;
     try {
       return ml_dsa65.verify(signature, message, pk, { context: label });
     } catch {

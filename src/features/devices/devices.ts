@@ -104,7 +104,7 @@ export class Devices extends ThisDevice {
     return this.#ownDevices.some(({ device_id, role }) => device_id === device && role === "holder");
   }
 
-  /** Those for which the account has signed. */
+  /** The devices for which the account has signed. */
   get speaking(): readonly OwnDevice[] {
     const { peerDevices, relayAccountId = "" } = this.app;
     const signed = peerDevices.devicesOf(relayAccountId);
@@ -355,7 +355,7 @@ export class Devices extends ThisDevice {
     this.app.changed();
   }
 
-  /** Those of the account's other devices for which it has signed with this key. */
+  /** Those of the account's other devices for which it has signed with `signingKey`. */
   signedWith(signingKey: string): VouchedDevice[] {
     const others = this.ownDevices.filter(
       (row) => row.device_id !== this.deviceId && !this.#isRemovedElsewhere(row),

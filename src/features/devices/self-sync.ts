@@ -30,7 +30,7 @@ interface SentCopy {
 
 /** Copies of what this device sent, for the user's other devices. */
 export class SelfSync extends Family {
-  /** Those of messages are in the history too, so that they outlive the lock and the end. */
+  /** Copies that were sent to the user's other devices. Those of messages are in the history too, so that they outlive the lock and the end. */
   #sent: SentCopy[] = [];
   readonly #repeats = new Repeats();
 

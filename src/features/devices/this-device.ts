@@ -94,7 +94,7 @@ export abstract class ThisDevice extends Family {
     return this.#blocked;
   }
 
-  /** Those that the relay signed out to make room for this one. */
+  /** The devices that the relay signed out to make room for this one. */
   get replacedDevices(): readonly string[] {
     return this.#replaced;
   }

@@ -25,7 +25,7 @@ type Content = Pick<StoryItem, "kind" | "body" | "blobId" | "blobKey" | "content
 
 /** Posts the user's Flashes. Each operation gives the reason for the user if it fails. */
 export class Posting extends Family {
-  /** Those that are under way, by their ids. */
+  /** The posts that are under way, by their ids. */
   readonly #running = new Map<string, Promise<string | undefined>>();
   #held = 0;
   #unkept = "";
@@ -175,7 +175,7 @@ export class Posting extends Family {
     this.app.snacks.showVelmuraSnack(problem, { kind: "error" });
   }
 
-  /** Those who are left have their turn once there is a connection. It is over with the last of them, or with the Vazad. */
+  /** Sends a Flash to those who haven't got it yet, once there is a connection. It is over with the last of them, or with the Vazad. */
   async #finish(id: string): Promise<string | undefined> {
     const { connection, ended, flashes, log, rows } = this.app;
     const { list } = flashes;

@@ -70,7 +70,7 @@ export class Groups extends Door {
     return this.app.conversations.byId(groupConversationId(groupId));
   }
 
-  /** Those in which the user and this account both are. */
+  /** The groups in which the user and this account both are. */
   sharedWith(account: string): Group[] {
     const { relayAccountId: me } = this.app;
     return this.all.filter((group) => isMember(group, account) && isMember(group, me));

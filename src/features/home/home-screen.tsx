@@ -41,15 +41,16 @@ export function HomeScreen() {
   const isOpen = open !== undefined;
   const list = useCursorAfterChat(open);
 
-  const fills = tab === tabs.echoes;
-  const twoPanes = wide && !fills;
-  const covered = !wide && !fills && isOpen;
+  /** The public side has panes of its own. */
+  const fillsWindow = tab === tabs.echoes;
+  const twoPanes = wide && !fillsWindow;
+  const covered = !wide && !fillsWindow && isOpen;
   const folded = twoPanes && listHidden && isOpen;
   return (
     <TwoPaneScope value={wide}>
       <ShareInArea>
         <div className={styles.home} data-wide={wide} data-testid="home-screen">
-          <HomeRail tab={tab} back={fills} hidden={!wide} />
+          <HomeRail tab={tab} back={fillsWindow} hidden={!wide} />
           <div
             ref={list}
             className={twoPanes ? styles.column : styles.whole}
@@ -61,21 +62,21 @@ export function HomeScreen() {
               <TabPages shown={tab} />
             </SightScope>
           </div>
-          {!fills && <DetailPane wide={wide} />}
-          {!wide && !fills && !covered && <HomeTabBar />}
+          {!fillsWindow && <DetailPane wide={wide} />}
+          {!wide && !fillsWindow && !covered && <HomeTabBar />}
         </div>
       </ShareInArea>
     </TwoPaneScope>
   );
 }
 
-/** The first chat that is opened is there at once, as the later ones are. */
+/** Loads the code of the chat page while the computer is idle, so that also the first chat opens at once. */
 function useChatAhead(): void {
   const areShown = useApp(({ storeBoot }) => storeBoot.dataReady);
   useEffect(() => {
     // Not every browser tells when it is idle.
     const whenIdle = window.requestIdleCallback ?? queueMicrotask;
-    // One that fails is loaded again with the click, and the user is told then.
+    // If that fails, it is loaded again when a chat is opened, and the user is told then.
     if (areShown) whenIdle(() => void loadChatPage().catch(() => {}));
   }, [areShown]);
 }

@@ -155,7 +155,7 @@ function noticeRinger({ platform, push, slot }: Sleeper, tone: string): Ringer {
     async lower(cid) {
       const ring = ringing;
       ringing = undefined;
-      // Both at once, since the same call may ring anew right after this.
+      // The ringing is looked up and stopped at once, since the same call may ring anew right after this.
       const [isShown] = await Promise.all([push.wakeRingActive(cid), push.cancelIncomingCall(cid)]);
       // Nobody can have answered or declined what was never on the screen.
       return isShown || ring?.isShown === false;

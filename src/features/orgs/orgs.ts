@@ -65,7 +65,7 @@ export class Orgs extends Door {
   /** Seals this account's backups when its organisation asks for that. In standard base64. */
   archiveKey: string | undefined;
 
-  /** Those with which it has joined. */
+  /** The keys with which the account has joined. */
   #pairs: OrgPairs | undefined;
 
   readonly service = new OrgService(this.app);

@@ -34,7 +34,7 @@ export class Pings extends Family {
     this.app.aside("ping_fail", this.#watch(this.pings));
   }
 
-  /** Those that fell due meanwhile are left alone: their reminders are still waiting to be shown. */
+  /** Plans the reminders of pings that are still ahead. Those that fell due meanwhile are left alone: they still wait to be shown. */
   remindOfThoseAhead(): void {
     for (const ping of this.pings) if (this.#isAhead(ping)) this.app.aside("ping_fail", this.#arm(ping));
   }

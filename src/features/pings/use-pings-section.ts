@@ -15,7 +15,7 @@ interface Choices extends Pick<PingSieve, "filter" | "handles" | "sort"> {
 /** What the Pings section of the Data tab shows at this moment, and how that is changed. */
 export interface PingsSection extends Choices, PingSieve {
   readonly all: readonly Ping[];
-  /** Those that aren't done, whatever is searched for or picked. */
+  /** How many pings aren't done, whatever is searched for or picked. */
   readonly count: number;
   readonly highlightId: string | undefined;
   choose(choices: Partial<Choices>): void;

@@ -31,7 +31,7 @@ export class MediaVerdicts extends Family {
   readonly #inFlight = new Map<string, { check: Promise<void>; hurry: AbortController }>();
   /** Hundreds may come at once. They mustn't lie in memory together, nor hold up what the user sends or looks at. */
   readonly #scans = new Lane(1, "lastCome");
-  /** Those that somebody looks at pass all others, and take turns among themselves. */
+  /** Pictures at which somebody looks pass all others, and take turns among themselves. */
   readonly #inSight = new Lane(1, "lastCome");
   /** On a line that keeps breaking, a model would be begun anew with each connection. */
   #searchedLately = false;

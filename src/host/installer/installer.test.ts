@@ -51,7 +51,7 @@ test.each<[string, Parameters<Awaited<ReturnType<typeof computer>>["install"]>[0
   const left = await readdir(builds.folder).catch(() => []);
   expect(left.filter((name) => name !== "current.json")).toEqual([]);
   expect([builds.newerThan(0), onInstalled.mock.calls]).toEqual([undefined, []]);
-  // Else the update screen would offer for ever what can't be installed.
+  // Otherwise the update screen would offer for ever what can't be installed.
   expect(await installer.dropped()).toHaveLength(dropped);
 });
 

@@ -43,7 +43,7 @@ async function npm(args: string[], cwd: string): Promise<void> {
   const env = { ...process.env, PATH: [folder, process.env.PATH].filter(Boolean).join(delimiter) };
   const how = { cwd, env, timeout: longestInstall, killSignal: "SIGKILL" } as const;
   const running = script ? run(process.execPath, [script, ...args], how) : run("npm", args, how);
-  // Else it would outlive a window that is closed meanwhile, and write into the folder of the next try. Asked kindly, npm does so too.
+  // Otherwise it would outlive a window that is closed meanwhile, and write into the folder of the next try. Asked kindly, npm does so too.
   const end = () => running.child.kill("SIGKILL");
   process.once("exit", end);
   try {

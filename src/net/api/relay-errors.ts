@@ -66,7 +66,7 @@ export class RelayIdentityRotated extends RelayException {
   override message = "identity_rotated";
 }
 
-/** The same for a device without words, which has yet to get the new keys. */
+/** The account has moved to new words, and this device has none and has yet to get the new keys. */
 export class RelayKeysOutdated extends RelayException {
   override message = "keys_outdated";
 }

@@ -22,7 +22,7 @@ export class Links {
     return [...new Set(this.linksIn(text).map(({ url }) => url))];
   }
 
-  /** Those that lead somewhere: where each begins, and how it was written. */
+  /** The links in a text that lead somewhere: where each begins, and how it was written. */
   linksIn(text: string): { at: number; written: string; url: string }[] {
     return [...text.matchAll(this.linkPattern)].flatMap(({ 0: found, index: at }) => {
       const url = urlOf(found);

@@ -101,7 +101,7 @@ export interface HostHandedFiles extends Pick<HandedFiles, "follow"> {
 export interface HostClipboard {
   files(): Promise<LentFiles>;
 }
-/** Those that the host showed while no page was there. */
+/** The notices that the host showed while no page was there. */
 export type HostNotices = Pick<Notices, "cancel" | "cancelAll" | "isShown" | "follow">;
 type Every<T> = { readonly [K in keyof T]-?: Gives };
 

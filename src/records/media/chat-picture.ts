@@ -29,7 +29,7 @@ export function chatPictureFromJson(value: unknown): ChatPicture | undefined {
   return { path, at, byMe: m === true, id: asText(id) ?? "", key: asText(k) ?? "" };
 }
 
-/** Both sides keep the same one when two were set at once. */
+/** Whether another picture takes the place of this one. Both sides keep the same one when two were set at once. */
 export function beatenBy(picture: Dated, at: number, id: string): boolean {
   return at > picture.at || (at === picture.at && id > picture.id);
 }

@@ -74,7 +74,7 @@ function endOfScan(file: Uint8Array, from: number): number {
   return file.length;
 }
 
-/** Those that have to do with how it looks. One with a capital letter can't be left out. */
+/** The chunks that have to do with how a picture looks. One that begins with a capital letter can't be left out. */
 const pngChunks =
   /^([A-Z]...|cHRM|gAMA|iCCP|sBIT|sRGB|cICP|mDCV|cLLI|bKGD|hIST|tRNS|pHYs|sPLT|acTL|fcTL|fdAT)$/;
 

@@ -13,7 +13,7 @@ export interface EchoFormLimits {
 
 export const EchoFormLimits = { of };
 
-/** Those of "chapter", or else of a clip. The table is that of the service, which may set others. */
+/** The limits for a "chapter", or else for a clip. The table is that of the service, which may set others. */
 function of(table: unknown, form: string): EchoFormLimits {
   const isChapter = form === "chapter";
   const forms = asObject(table);

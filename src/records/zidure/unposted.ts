@@ -18,7 +18,7 @@ export interface Unposted {
   readonly answers: ReplyTarget | undefined;
 }
 
-/** Those of one field. */
+/** Reads the unposted words of one field. */
 export function readUnposted(json: unknown): readonly Unposted[] | undefined {
   return Array.isArray(json) ? json.flatMap((one) => readOne(one) ?? []) : undefined;
 }

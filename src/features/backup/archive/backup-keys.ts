@@ -39,7 +39,7 @@ export class BackupKeys extends Family {
     return this.canSeal && this.app.accountPin.shareOutdated && this.app.orgs.backupMode === undefined;
   }
 
-  /** Those that may open a backup of this account, the likeliest first. */
+  /** The keys that may open a backup of this account, the likeliest first. */
   async forOpening(): Promise<string[]> {
     const { orgs, secureStore } = this.app;
     const own = await readBackupKeys(secureStore);

@@ -14,7 +14,7 @@ interface Unfinished {
 
 /** How backups are called wherever they are kept: "velmura-backup-20260105093000-1a2b3c4d.velmura". */
 export const BackupNames = {
-  /** Those of one chain, a whole backup and the changes since, share its id. */
+  /** The name of a new backup. Those of one chain, a whole backup and the changes since, share its id. */
   make(time: number, chain?: string): string {
     return `velmura-backup-${stampOf(time)}${chain ? `-${chain}` : ""}.velmura`;
   },

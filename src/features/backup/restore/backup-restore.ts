@@ -142,7 +142,7 @@ export class BackupRestore extends Family {
               onProgress?.(done + received, total || ofPart),
             );
           } catch (error) {
-            // Those before it are worth having, as where one is missing.
+            // The backups before the one that failed are worth having, as where one is missing.
             if (fetched === 0 || !(error instanceof BackupDestError)) throw error;
             log("backup", "fetch_fail", { kind, code: error.code });
             break;

@@ -129,7 +129,7 @@ export class BackupRun extends Family {
       await backups.schedule.setBackupRetry(hour);
       return false;
     }
-    // Or the empty account would take the place of the backup that the user is being offered.
+    // Otherwise the empty account would take the place of the backup that the user is being offered.
     if (await this.app.secureStore.restoreOfferDue.read()) return false;
     if (!backups.schedule.backupPlan.wifiOnly) return true;
     await media.link.refreshLinkType();

@@ -93,7 +93,7 @@ export async function makingRoom<Result>(
   }
 }
 
-/** Those of this device that may make room, the newest first. */
+/** The chains of this device that may be deleted to make room, the newest first. */
 async function olderChains(
   { backups }: AppState,
   destination: BackupDestination,

@@ -100,7 +100,7 @@ export function useBackupSearch() {
   const all = [...answers.values()];
   const found = all.flatMap((answer) => answer.found);
   return {
-    // Those that are known to open come first.
+    // Backups that are known to open come first.
     found: found.toSorted(
       ({ backup: a }, { backup: b }) =>
         Number(b.isOfAccount === true) - Number(a.isOfAccount === true) ||

@@ -261,7 +261,7 @@ export class CallEngine extends Family {
     } else if (verdict !== "repeat") {
       if (own) giveWay(own);
       this.#ring(offered, offer, ringSecondsLeft(age));
-      // Both want this call, but it mustn't open more than the user's own attempt had open.
+      // Both people want this call, but it mustn't open more than the user's own attempt had open.
       if (verdict !== "glareLost" || own?.state.muted || (video && !own?.state.cameraOn)) return;
       log("call", "glare_merge", { call });
       void this.app.aside("glare_answer_fail", this.accept());

@@ -41,7 +41,7 @@ export type OfferVerdict =
   | "over"
   | "stale"
   | "busy"
-  /** Both are calling each other, and the own call goes on. */
+  /** Two people are calling each other, and the own call goes on. */
   | "glareWon"
   | "glareLost"
   /** The peer has given up the call that this side still has, and calls anew. */

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { callOnly, isCallBetween, isMember, newGid, newGroup } from "#records/group.ts";
+import { callOnly, isCallWith, isMember, newGid, newGroup } from "#records/group.ts";
 import { movePatienceMs } from "../engine/call-engine.ts";
 import type { CallSession } from "../engine/call-session.ts";
 
@@ -38,7 +38,7 @@ export class AddingPeople extends Family {
     if (engine.phase === "active") return "Could not add them. Try again.";
     // An earlier try may have moved it after all.
     const gid = calls.group.live?.state.gid ?? "";
-    if (!isCallBetween(groups.groupOf(gid), peer)) return "The call ended before they could be added.";
+    if (!isCallWith(groups.groupOf(gid), peer)) return "The call ended before they could be added.";
     await this.app.until(() => !calls.group.entering);
     return this.addToCallOnlyCall(gid, chosen);
   }

@@ -215,11 +215,11 @@ export class GroupCallEngine extends Family {
 
   /** Reads what another member of the group has said about a call of it. It never waits, since their next letter does. */
   handleCtl(from: string, message: GroupCallMessage, relayAt?: number): void {
-    this.#hearing.member(from, message, relayAt);
+    this.#hearing.hearMember(from, message, relayAt);
   }
 
   /** Does here what another device of the user did. */
   onSiblingCtl(message: GroupCallMessage, relayAt?: number): void {
-    this.#hearing.sibling(message, relayAt);
+    this.#hearing.hearOwnDevice(message, relayAt);
   }
 }

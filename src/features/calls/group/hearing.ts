@@ -8,7 +8,7 @@ import type { GroupCallKind, GroupCallMessage, GroupMessageOf } from "./signalli
 import type { GroupSignals } from "./signalling/group-signals.ts";
 import { isOlderNonce, nonceMs } from "./signalling/session-nonce.ts";
 
-/** After these, other calls are known or others are in them. */
+/** The messages that change which calls are known, or who is in them. */
 const aboutCalls: ReadonlySet<GroupCallKind> = new Set(["invite", "decline", "join", "leave", "here"]);
 
 /** Who is in the calls of the groups, by what the members and the user's other devices say. */
@@ -22,14 +22,15 @@ export class Hearing {
     private readonly crossings: Crossings,
   ) {}
 
-  member(from: string, message: GroupCallMessage, relayAt?: number): void {
+  /** Takes what a member of the group says about its call. */
+  hearMember(from: string, message: GroupCallMessage, relayAt?: number): void {
     const { cid, gid, kind } = message;
     const own = this.own.entered;
     const isMine = own !== undefined && own.state.cid === cid && own.state.gid === gid;
+    if (kind === "join" && !this.#joined(from, message)) return;
     if (kind === "invite") this.crossings.invited(from, message, relayAt);
     else if (kind === "decline") this.#declined(from, message);
     else if (kind === "leave") this.#left(from, message);
-    else if (kind === "join" && !this.#joined(from, message)) return;
     else if (isMine) own.read(from, message);
     if (kind === "here") this.gossip.here(from, message);
     if (isMine && kind === "probe")
@@ -40,7 +41,7 @@ export class Hearing {
   }
 
   /** Does here what another device of the user did. */
-  sibling(message: GroupCallMessage, relayAt?: number): void {
+  hearOwnDevice(message: GroupCallMessage, relayAt?: number): void {
     const { log, relayAccountId: me } = this.app;
     if (!me) return;
     const { cid, gid, kind } = message;
@@ -52,11 +53,12 @@ export class Hearing {
     if (kind === "leave") {
       if (known && !isMine) this.known.leave(known, me, message.end);
     } else {
-      // It may have been held up, and never takes the place of a call that began after it.
+      // The message may have been held up. The call that it tells of doesn't take the place of one that has begun later.
       const other = known ? undefined : this.known.get(gid);
       const began = nonceMs(message.jn ?? "") / 1000;
       if (other && began > 0 && began < other.startedAt - crossing) return;
       const startedAt = relayAt === undefined ? this.known.now : Math.trunc(relayAt / 1000);
+      // An invitation `to` one person calls them into a call that goes on already, whoever has begun it.
       const starter = kind === "invite" && message.to === undefined ? me : undefined;
       const call = known ?? this.known.add({ gid, cid, video: message.video, of: [], startedAt, starter });
       call.participants.add(me);
@@ -73,10 +75,16 @@ export class Hearing {
   groupChanged(group: Group): void {
     const call = this.known.get(group.id);
     const own = this.own.entered;
-    for (const member of call?.participants ?? [])
-      if (call && !isMember(group, member)) this.#memberLeft(call, member);
-    for (const member of own?.state.legs.keys() ?? [])
-      if (own?.state.gid === group.id && !isMember(group, member)) own.left(member);
+    if (call) {
+      for (const member of call.participants) {
+        if (!isMember(group, member)) this.#memberLeft(call, member);
+      }
+    }
+    if (own?.state.gid === group.id) {
+      for (const member of own.state.legs.keys()) {
+        if (!isMember(group, member)) own.left(member);
+      }
+    }
   }
 
   #declined(from: string, { cid, gid }: GroupMessageOf<"decline">): void {

@@ -13,7 +13,7 @@ export interface GroupCallInfo {
   readonly starter: string | undefined;
   /** Who has answered its ring, with yes or no. */
   readonly responded: Set<string>;
-  /** Those of them who said no, and haven't come since. */
+  /** Who has declined its ring, and hasn't come since. */
   readonly declined: Set<string>;
   /** In seconds, by the relay's time. */
   readonly startedAt: number;
@@ -99,7 +99,7 @@ export class KnownCalls {
     return this.now - startedAt <= crossing;
   }
 
-  /** Those that went on when this device was last here. Who is in them is asked once there is a connection. */
+  /** Takes up the calls that went on when this device was last here. Who is in them is asked once there is a connection. */
   restore(): void {
     const { relayAccountId: me, rows } = this.app;
     for (const { people, ...call } of rows.groupCalls.all.values()) {

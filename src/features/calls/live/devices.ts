@@ -16,7 +16,7 @@ export interface DeviceLane {
   readonly suppressesNoise: boolean;
   /** A camera that is off stays open, and is black. */
   readonly keepsCamera: boolean;
-  /** Both are opened together, so that the browser asks the user once. */
+  /** Microphone and camera are opened together, so that the browser asks the user once. */
   readonly opensBothAtOnce: boolean;
   sendMicrophone(track: RtcTrack | undefined): Promise<unknown>;
   sendCamera(track: RtcTrack | undefined): Promise<unknown>;

@@ -47,7 +47,7 @@ export class CallNotes extends Family {
     return this.all.filter(([, note]) => note.rec === name || (call !== undefined && note.call === call));
   }
 
-  /** Those that can't be found at any recording. */
+  /** The notes that can't be found at any recording. */
   get orphanCallNotes(): [id: string, note: CallNote][] {
     const { all } = this.app.rows.recordings;
     const calls = new Set(Array.from(all.values(), ({ call }) => call));

@@ -15,7 +15,7 @@ const mostSettled = 64;
 
 /** An offer that comes too late to ring is a missed call, unless another device of the user has answered or declined it. */
 export class LateOffers extends Family {
-  /** Both by caller and call, since anybody may name another's call. */
+  /** The offers that wait, by caller and call, since anybody may name another's call. */
   readonly #held = new Map<string, { call: CallSession; timer: Timer }>();
   readonly #settled = new RecentMap<true>(mostSettled);
 

@@ -20,7 +20,7 @@ interface CallFrameProps {
   chips: ReactNode;
   /** The screen of somebody else. */
   theirScreen?: { text: Words; onExpand?: () => void } | undefined;
-  /** Those who are on the call, in the room that is left. */
+  /** Shows who is on the call, in the room that is left. */
   stage?: ReactNode;
   /** What somebody waits for an answer to. */
   questions: ReactNode;

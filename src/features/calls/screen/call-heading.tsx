@@ -36,7 +36,7 @@ export function CallHeading({ call, name, overPicture }: CallHeadingProps) {
   return (
     <div
       className={styles.heading}
-      // Else only the status would be said, and not whose call it is.
+      // Otherwise only the status would be said, and not whose call it is.
       role={phase === "incoming" ? "alert" : undefined}
       data-over-picture={overPicture}
       data-calm={calm}

@@ -75,7 +75,7 @@ export class Transcripts extends Family {
     const k = (await this.#open(name))?.key ?? before.k;
     const { blob, keyB64 } = await this.app.program.platform.seals.seal(utf8(text));
     try {
-      // Both keys are on the disk while the file is replaced, so one of them opens it whatever happens then.
+      // The old and the new key are on the disk while the file is replaced, so one of them opens it whatever happens then.
       await this.#change(name, { k, nextKey: keyB64 });
       await this.app.storage.writeSealedBlob("transcripts", name, blob);
     } catch (error) {

@@ -26,7 +26,7 @@ import {
   type ScheduleCard,
 } from "#records/calls/call-schedule.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Group, isCallBetween, isMember } from "#records/group.ts";
+import { type Group, isCallWith, isMember } from "#records/group.ts";
 import { isAhead, nextAfter } from "#records/last-change.ts";
 import type { OwnMessage } from "#storage/history/messages/undelivered.ts";
 import { capacityFor } from "../group/known-calls.ts";
@@ -80,7 +80,7 @@ export class VidovArs extends Family {
   readonly #reminding = new Rounds(() => this.#remind());
   readonly #sending = new Rounds(() => whenThereIsRoom(this.app, () => this.#sendOwedCards()));
 
-  /** Those of the user's list. What strangers and blocked people plan isn't there, unless it is for a group that is welcome. */
+  /** The planned calls of the user's list. What strangers and blocked people plan isn't there, unless it is for a group that is welcome. */
   get callSchedules(): ReadonlyMap<string, CallSchedule> {
     const { connection, rows } = this.app;
     const now = connection.relayNow;
@@ -445,7 +445,7 @@ export class VidovArs extends Family {
   /** Anybody can write the id of any group into a card, so only one that fits is ever called. */
   #groupOf({ gid, isGroup, org }: CallSchedule): Group | undefined {
     const group = this.app.groups.groupConvo(gid)?.group;
-    return isGroup || isCallBetween(group, org) ? group : undefined;
+    return isGroup || isCallWith(group, org) ? group : undefined;
   }
 
   /** Settles once it is on the disk. One that can't be kept is as it was before. */

@@ -80,7 +80,7 @@ export class Locations extends Family {
     const timers = [
       clock.every(updateEvery, () => this.#update(share)),
       clock.at(clock.now() + lasts, end),
-      // Or it would go on for hours when the user sets the clock back.
+      // Otherwise it would go on for hours when the user sets the clock back.
       clock.after(lasts, end),
     ];
     const among = conversation.group?.members;

@@ -32,7 +32,7 @@ export async function keepListCurrent(
   const identityEpoch = await secureStore.identityEpoch.read();
   const kept = peerDevices.signedListOf(account);
   const told = deviceCertMsg.parseList(String(published?.msg));
-  // Or the relay could have the user sign a number after which nobody takes any more.
+  // Otherwise the relay could have the user sign a number after which nobody takes any more.
   const last = told && deviceTrust.isOutOfReach(told, 2 ** 51) ? undefined : told;
   // Peers never go back to an older list, though the relay may.
   const seq = Math.max(last?.seq ?? 0, kept?.seq ?? 0);

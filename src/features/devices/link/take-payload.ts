@@ -114,7 +114,7 @@ async function beReachable({ log, settings }: AppState): Promise<void> {
   log("relay", "connect_on", { why: "device_link" });
 }
 
-/** Those of an account that was never finished here. They would be taken for this device's own at the next start. */
+/** Forgets the words of an account that was never finished here. They would be taken for this device's own at the next start. */
 async function forgetUnusedWords(app: AppState): Promise<void> {
   const { secureStore, storeBoot } = app;
   if ((await secureStore.mnemonic.read()) === undefined) return;

@@ -103,7 +103,7 @@ export class Move extends Family {
     this.goOn();
   }
 
-  /** Both devices stay on the account, each with what it has. */
+  /** Ends the move. Both devices stay on the account, each with what it has. */
   async end(): Promise<void> {
     const { linking } = this.app;
     const { other, sid } = this.#record ?? {};

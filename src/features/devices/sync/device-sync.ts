@@ -218,7 +218,7 @@ export class DeviceSync extends Family {
     if (await leavesBefore(this.app, invite.device, () => invite !== this.syncInvite)) this.#ask(undefined);
   }
 
-  /** Both devices have asked each other, so neither has to answer. Of the two syncs the same one goes on at both. */
+  /** Two devices have asked each other at once, so neither has to answer. Of the two syncs the same one goes on at both. */
   #meet(theirs: Peer): void {
     const run = this.#run;
     if (run?.state.stage !== "waiting" || run.peer?.device !== theirs.device) return;

@@ -4,7 +4,7 @@ import { hkdf } from "#crypto/primitives/primitives.ts";
 import type { Clock } from "#platform/clock.ts";
 import { type Frame, SyncFailure, type SyncTransport } from "./transport.ts";
 
-/** Those of one end. The other end has them the other way round. */
+/** The keys of one end. The other end has them the other way round. */
 export interface SyncKeys {
   readonly sending: Uint8Array;
   readonly receiving: Uint8Array;

@@ -19,7 +19,7 @@ import styles from "./sticker-sheet.module.css";
 const builtIn: StickerPack = { name: "Velmura", files: mascotMoods.map(mascotAsset) };
 
 interface StickerSheetProps {
-  /** Those that were installed. */
+  /** The packs that were installed. */
   packs: readonly StickerPack[];
 }
 

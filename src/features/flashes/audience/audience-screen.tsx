@@ -131,8 +131,11 @@ async function pickFlashAudience(
   picks: readonly string[],
 ): Promise<string[] | undefined> {
   const { audience } = here.app.flashes;
-  const now = picks.map((pick) => audience.chatOf(pick)?.contact.id ?? pick);
-  const answer = await showVelmuraModal<PickerProps, string[]>(here, AudiencePicker, { mode, picks: now });
+  const currentIds = picks.map((pick) => audience.chatOf(pick)?.contact.id ?? pick);
+  const answer = await showVelmuraModal<PickerProps, string[]>(here, AudiencePicker, {
+    mode,
+    picks: currentIds,
+  });
   return here.gone ? undefined : answer;
 }
 
@@ -148,11 +151,12 @@ function AudiencePicker({ close, mode, picks }: PickerProps & PageProps<string[]
       initialPicks={new Set(picks)}
       onSend={(chosen, offered) => {
         const choices = new Set(offered.map(({ contact }) => contact.id));
-        // In the other list they would mean the opposite: somebody from whom the user hides would see everything.
+        // Picks that weren't offered stay, but not when "show only" becomes "hide from", or the other way round: somebody from whom the user
+        // hides would then see everything.
         const isSameList = mode === flashes.audience.flashAudience.mode;
         const kept = isSameList ? picks.filter((pick) => !choices.has(pick)) : [];
         const all = [...chosen.map(({ contact }) => contact.id), ...kept];
-        // Chats that are gone may come back under the same id, but a list of nothing else is empty.
+        // Picks whose chats are gone are kept beside others, since such a chat may come back. A list of nothing else counts as empty.
         close(all.some((pick) => conversations.byId(pick)) ? all : []);
       }}
       testId="flash-audience-picker"

@@ -4,11 +4,11 @@ import {
   type Group,
   isAdmin,
   isMember,
+  membersExcept,
   mostMembers,
   newGid,
   newGroup,
   noExplicitMedia,
-  othersExcept,
   peopleWithout,
   pollsAdminsOnly,
 } from "#records/group.ts";
@@ -99,7 +99,7 @@ export function remove({ group, label, me }: Acting, member: string): Outcome {
   if (!isAdmin(group, me)) return "Only an admin can remove members.";
   if (member === me) return "Use “Leave group” to remove yourself.";
   if (!isMember(group, member)) return undefined;
-  const fields = { members: othersExcept(group, member), admins: adminsExcept(group, member) };
+  const fields = { members: membersExcept(group, member), admins: adminsExcept(group, member) };
   return { op: "remove", fields, notices: [`You removed ${label(member)}`] };
 }
 

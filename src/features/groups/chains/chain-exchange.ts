@@ -22,7 +22,7 @@ const askPause = 10 * minute;
 const answerPause = minute;
 const tellPause = day;
 
-/** How members come by each other's chains. All of it travels pairwise. */
+/** How members come by each other's sender chains ("gk", for group keys). All of it travels pairwise. */
 export class ChainExchange extends Family {
   readonly #asks = this.untilLock(new OncePer(this.app.clock, askPause));
   readonly #answers = new OncePer(this.app.clock, answerPause);
@@ -37,7 +37,7 @@ export class ChainExchange extends Family {
     this.#secondAsks.clear();
   }
 
-  /** Only those for whom the relay has taken it count as having it. Gives how many they are. */
+  /** Sends a chain to members, and notes who has it: those for whom the relay has taken it. Gives how many they are. */
   async give(chain: GroupChainOut, members: readonly string[]): Promise<number> {
     const { groups } = this.app;
     const isTaken = await Promise.all(members.map((member) => this.#handOver(chain.gid, chain, member)));
@@ -103,6 +103,7 @@ export class ChainExchange extends Family {
     const { chains } = await groups.receivedChains.ringOf(groupId);
     const known = new Set(chains.filter((chain) => !isOld(chain, clock.now())).map(({ from }) => from));
     const others = groups.sending.recipientsOf(group);
+    // A name is due again once its pause is over, so the others were noted lately.
     const unopened = others.filter((member) => !this.#unopened.isDue(member));
     const unknown = others.filter((member) => !known.has(member));
     const likely = [unopened, unknown].find(({ length }) => length > 0);
@@ -110,11 +111,11 @@ export class ChainExchange extends Family {
     const body = { grp: groupMark(group), gskq: { v: 1 } };
     if (await outgoing.sendOnce(asked, body, { late: noLimit }))
       log("crypto", "gk_ask", { to: asked.length });
-    // Strangers aren't asked before their group is welcome, and then it mustn't wait.
+    // Nobody could be asked, such as strangers whose group the user hasn't accepted yet. Once they can be, no pause may hold it up.
     else this.#asks.forget(groupId);
   }
 
-  /** A member asks for chains. Within the group's turn; none is begun for an answer. */
+  /** A member asks for chains. Called within the group's turn. No new chain is begun just to answer with it. */
   async gkOnAsk(group: Group, { from }: Letter): Promise<void> {
     const { groups } = this.app;
     if (groups.sending.refusalFor(group) || !groups.ownChains.gkOn) return;

@@ -53,7 +53,7 @@ export class OwnChains extends Family {
     return chain?.roster === gkRoster(group) ? chain : undefined;
   }
 
-  /** Those with which something may have been written since the start, and which this member was handed. */
+  /** The chains with which something may have been written since the start, and which this member was handed. */
   heldBy(member: string): GroupChainOut[] {
     const chains = [...this.#chains.values()].filter((chain) => chain !== undefined);
     return chains.filter((chain) => this.#isUsable(chain) && chain.to.has(member));

@@ -4,7 +4,7 @@ import type { Parcel } from "#features/messaging/sending/outbox/outbox-kinds.ts"
 import type { Posted } from "#features/messaging/sending/roads.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Answer } from "#net/channel/relay-answer.ts";
-import { type Group, groupConversationId, isMember, othersExcept } from "#records/group.ts";
+import { type Group, groupConversationId, isMember, membersExcept } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import { wholeGroup } from "#records/outbox-item.ts";
 import { groupMark } from "../state/group-mark.ts";
@@ -30,7 +30,7 @@ export class GroupSending extends Family {
   }
 
   /**
-   * Those of the others who are written to. The relay spreads one envelope to many, so the gate is asked here. Whom the user has removed
+   * The other members to whom a message goes. The relay spreads one envelope to many, so the gate is asked here. Whom the user has removed
    * isn't written to while others have yet to hear that again. Whom they have blocked since still hears what they take back.
    */
   recipientsOf(group: Group, { exception }: SendOptions = {}): string[] {
@@ -38,7 +38,7 @@ export class GroupSending extends Family {
     const { wishes } = groups.courses.of(group);
     const isRemoved = (member: string) =>
       wishes.some(({ deed: [name, about] }) => name === "remove" && about === member);
-    return othersExcept(group, relayAccountId).filter(
+    return membersExcept(group, relayAccountId).filter(
       (member) =>
         (exception === "unsend" || gate.admitsIn(group, member)) &&
         !peerDevices.gonePeers.has(member) &&

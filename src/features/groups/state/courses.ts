@@ -98,7 +98,7 @@ export class Courses extends Family {
     else if (exit.hasLeft) rows.groupExits.set(id, { ...exit, admins: [] });
   }
 
-  /** Those of which something is still to be told or made again. */
+  /** The groups of which something is still to be told or made again. */
   get all(): readonly string[] {
     return [...this.#courses.keys()];
   }

@@ -14,7 +14,7 @@ import {
   groupIdOf,
   isAdmin,
   isMember,
-  othersExcept,
+  membersExcept,
   type SignedState,
 } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
@@ -136,7 +136,7 @@ export class GroupStates extends Family {
           await peerDevices.ensurePeerDeviceBundles(member);
           await outgoing.sendOnce(member, body, { late: noLimit, exception: "member" });
         };
-        await Promise.all(othersExcept(group, me).map(ask));
+        await Promise.all(membersExcept(group, me).map(ask));
       });
     await Promise.all(asked);
   }

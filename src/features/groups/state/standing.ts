@@ -129,7 +129,7 @@ function firstOf<One extends Heard>(group: Group, tied: readonly One[]): One {
   return first as One;
 }
 
-/** Those leaves whose authors haven't been added again since. */
+/** The states by which somebody has left, and hasn't been added again since. */
 function leavesSince<One extends Heard>(states: readonly One[], added: ReadonlyMap<string, number>): One[] {
   return states.filter(({ e, state }) => state.op === "leave" && e > (added.get(state.by) ?? 0));
 }

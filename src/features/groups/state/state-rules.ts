@@ -19,7 +19,7 @@ export function isLetInAgain({ admins, by, op }: State, sender: string): boolean
   return op === "add" && by === sender && admins.includes(by);
 }
 
-/** Those whom the state takes out of the group, or out of its admins. */
+/** The accounts that the state takes out of the group, or out of its admins. */
 export function losingRights(group: Group | undefined, { admins, members }: State): string[] {
   const loses = (one: string) => !members.includes(one) || (isAdmin(group, one) && !admins.includes(one));
   return group?.members.filter(loses) ?? [];
@@ -34,7 +34,7 @@ export function isMereClaim(group: Group, { admins, by, members, name }: State):
   );
 }
 
-/** Neither list has an entry twice. */
+/** Whether two lists name the same people. Neither has an entry twice. */
 function sameSet(some: readonly string[], others: readonly string[]): boolean {
   return some.length === others.length && some.every((one) => others.includes(one));
 }

@@ -165,7 +165,7 @@ export class ChatList {
     return this.#named(app.conversations.chatConversations.filter((chat) => quick.shows(chat, app)));
   }
 
-  /** Those whose names the user looks for, the closest first. */
+  /** The chats whose names the user looks for, the closest first. */
   #named(chats: readonly Conversation[]): readonly Conversation[] {
     const { contacts, requests } = this.app;
     return foundByName(chats, this.#query, (chat) => ({

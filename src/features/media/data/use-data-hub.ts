@@ -23,7 +23,7 @@ export interface DataHubController extends Choices {
   readonly scope: string | undefined;
   /** Of each section, after scope and search. */
   readonly lists: Record<Section, readonly DataItem[]>;
-  /** Those of this section that pass the filter of directions. */
+  /** The entries of this section that pass the filter of directions. */
   readonly visible: readonly DataItem[];
   readonly groups: readonly DataGroup[];
   /** By their keys, in the order of their picking. */

@@ -23,7 +23,7 @@ interface Item {
 
 /** Brings the files of messages onto this device: when they arrive, when somebody asks, and after every cut. */
 export class Downloads extends Family implements Retriable {
-  /** Both by the path at which the file will lie. */
+  /** The downloads that run, by the path at which the file will lie. */
   readonly #running = new Map<string, { download: Download; done: Promise<Outcome> }>();
   readonly #waiting = new Map<string, Item>();
   /** Apart, so that no photo waits for a film. */

@@ -68,7 +68,7 @@ export async function downloadDocumentToDevice(here: Place, message: Message): P
   if (await here.app.media.files.hasFile(message)) await exportSealedMediaToDevice(here, [message]);
 }
 
-/** Leaves out what isn't on this device or may not be saved. Each copy is made when its turn comes. For `note` see `tell`. */
+/** Leaves out what isn't on this device or may not be saved. Each copy is made when its turn comes. `note` tells the user what else was left out. */
 export async function exportSealedMediaToDevice(
   here: Place,
   messages: readonly Message[],

@@ -12,7 +12,7 @@ const largestShared = 64 << 20;
 const notHere = "This is not on this device yet. Try again in a moment.";
 const couldNot = "Could not share this.";
 
-/** A browser puts no other file on the clipboard. */
+/** A browser puts only pictures on the clipboard. */
 export function fitsClipboard(message: Message): boolean {
   return message.mediaKind === "image" || /^image\/(jpeg|png|gif|webp)$/.test(mediaMimeFor(message));
 }
@@ -45,8 +45,8 @@ export async function downloadSealedMedia(here: Place, message: Message, note?: 
 }
 
 /**
- * Offers its file to the sharing sheet, with whatever goes `beside` it. One that is too large for that is saved. For `note` see
- * `tell`.
+ * Offers a message's file to the sharing sheet, with whatever goes `beside` it. One that is too large for that is saved. `note` tells the user
+ * what was left out.
  */
 export async function shareSealedMedia(
   here: Place,
@@ -112,7 +112,7 @@ export async function shareMediaMessages(
   }
 }
 
-/** Gives files to another program, or says where they lie unsealed when the browser had none for them. For `note` see `tell`. */
+/** Gives files to another program, or says where they lie unsealed when the browser had none for them. `note` tells the user what was left out. */
 export async function handOver(
   here: Place,
   files: readonly (HandedFile | HandedAddress)[],
@@ -135,8 +135,8 @@ export async function handOver(
 }
 
 /**
- * Says how it went. Whoever has left takes it for done, and hears only of what wasn't. `note` tells what was left out, and is
- * translated already: of two notices, the second would hide the first.
+ * Tells the user how something went. If they have left the view, a success without a `note` isn't told any more. The `note` says what was left
+ * out, in the user's language already. It stands in the same notice, since a second one would hide the first.
  */
 export function tell(here: Place, words: Words, kind: SnackKind, note?: string): void {
   if (here.gone && kind === "success" && !note) return;
@@ -144,7 +144,7 @@ export function tell(here: Place, words: Words, kind: SnackKind, note?: string):
   showVelmuraSnack(here, both, { kind });
 }
 
-/** Where the computer has no sharing sheet, it is copied. For `note` see `tell`. */
+/** Offers a text to the sharing sheet, or copies it where the computer has none. `note` tells the user what was left out. */
 export async function shareText(here: Place, text: string, note?: string): Promise<void> {
   const { platform } = here.app.program;
   if (platform.can.share) {

@@ -44,7 +44,7 @@ export class Uploads extends Family implements Retriable {
   readonly #lanes = { oneRequest: new Lane(2), parts: new Lane(2) };
   /** By batch, the item that wakes the reader. */
   readonly #wakers = new RecentMap<string>(256);
-  /** Those that have failed and wait for the timer of all transfers, whatever else has the outbox look through its items. */
+  /** Items that have failed and wait for the timer of all transfers, whatever else has the outbox look through its items. */
   #resting = new WeakSet<OutboxItem>();
   #hasWaiting = false;
   /** Since when the relay has had no room, by the steady clock. Each try brings it the whole file in vain, so they become ever rarer. */

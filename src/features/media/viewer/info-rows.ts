@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { type Conversation, isFocus } from "#records/conversation.ts";
-import { othersExcept } from "#records/group.ts";
+import { membersExcept } from "#records/group.ts";
 import {
   canCopy,
   canForward,
@@ -14,7 +14,7 @@ import { clockTime, months } from "#ui/language/time-labels.ts";
 import { shortName } from "../saving/outside-names.ts";
 import { fmtBytes } from "../size-text.ts";
 
-/** Both in the user's language already, since they are also copied and shared. */
+/** Label and value are in the user's language already, since they are also copied and shared. */
 export type InfoRow = readonly [label: string, value: string];
 
 /** A row whose label is still in English, or none. */
@@ -144,7 +144,7 @@ function statusLabel(
   chat: Conversation | undefined,
 ): string {
   const label = lang.tx(statusLabels[status]);
-  const others = chat?.group ? othersExcept(chat.group, relayAccountId) : [];
+  const others = chat?.group ? membersExcept(chat.group, relayAccountId) : [];
   const readers = others.filter((member) => readBy.has(member));
   return others.length > 0
     ? lang.tx("{0} · read by {1} of {2}", label, readers.length, others.length)

@@ -88,12 +88,12 @@ export class Conversations extends Family {
     return this.byId(contact.id)?.messages.findLast((message) => message.id === id);
   }
 
-  /** Those that the list of chats shows; notebooks and private Varos have screens of their own. */
+  /** The chats that the list of chats shows. Notebooks and private Varos have screens of their own. */
   get chatConversations(): Conversation[] {
     return this.all.filter((chat) => !chat.group?.echo && !isFocus(chat.contact) && !isCallOnly(chat));
   }
 
-  /** Those in which something from elsewhere can be sent. */
+  /** The chats to which something from elsewhere can be sent. */
   get shareInTargets(): Conversation[] {
     const { blocks, contacts, groups } = this.app;
     return this.chatConversations.filter(
@@ -199,7 +199,7 @@ export class Conversations extends Family {
       MediaAlbum.noteGone(conversation.albumsGone, message);
     }
     conversation.messages = conversation.messages.filter(({ id }) => !conversation.removed.has(id));
-    // Else its row in the list would say nothing, although there are older ones.
+    // Otherwise its row in the list would say nothing, although there are older ones.
     if (conversation.messages.length === 0)
       this.app.aside("window_fail", this.app.chatHistory.loadOlderMessages(conversation));
     return gone;

@@ -303,7 +303,7 @@ export class Disappearing extends Family {
     return expired.length;
   }
 
-  /** Or a chat would count messages that nobody can read any more. */
+  /** Takes messages that are gone out of the unread counts: nobody can read them any more. */
   async #lowerUnread(gone: ReadonlyMap<string, number>): Promise<void> {
     const { conversations, messageStore } = this.app;
     for (const [id, count] of gone) {

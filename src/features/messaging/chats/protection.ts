@@ -15,7 +15,7 @@ const tellingPause = minute;
 export class Protection extends Family {
   /** People who are asked, by their accounts. */
   readonly protectedByMe = new KeptSet(this.app.secureStore.protectedByMe);
-  /** Those for whom the user has chosen; the choice for all no longer counts for them. */
+  /** The people for whom the user has chosen; the choice for all no longer counts for them. */
   readonly protectOverridden = new KeptSet(this.app.secureStore.protectOverridden);
   /** People who ask. */
   readonly protectedByPeer = new KeptSet(this.app.secureStore.protectedByPeer);

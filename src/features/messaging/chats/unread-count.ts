@@ -10,7 +10,7 @@ function countUnread({ messages, unread }: Conversation, going: readonly Message
     ({ id, mine, deleted, system }) => !mine && !system && (!deleted || ids.has(id)),
   );
   const loaded = new Set(messages.map(({ id }) => id));
-  // Those that aren't loaded are older than all that are.
+  // Messages that aren't loaded are older than all that are.
   const older = going.filter(({ id, mine, seenAt }) => !mine && !seenAt && !loaded.has(id)).length;
   return (
     received.slice(-unread).filter(({ id }) => ids.has(id)).length +

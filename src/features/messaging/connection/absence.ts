@@ -3,7 +3,7 @@ import { Family } from "#core/family.ts";
 import { OncePer } from "#core/once-per.ts";
 import { Rounds } from "#core/serial.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Group, groupConversationId, othersExcept } from "#records/group.ts";
+import { type Group, groupConversationId, membersExcept } from "#records/group.ts";
 import type { DeviceSeen } from "#records/peer.ts";
 import { retentionWindow } from "#records/relay-retention.ts";
 
@@ -70,7 +70,7 @@ export class Absence extends Family {
     const chat = groupConversationId(group.id);
     // Nobody says of posts that they came.
     if (group.echo) return;
-    for (const member of othersExcept(group, me))
+    for (const member of membersExcept(group, me))
       if (!this.#isGoneFor(member, 90 * day) && (await outbox.missed.sendLast(group, member)))
         await controls.changes.tellLast(chat, member);
   }
@@ -141,7 +141,7 @@ export class Absence extends Family {
     await this.#noteIn();
   }
 
-  /** These people may have asked while this device was away, and the relay has dropped their questions. */
+  /** Tells people what they may have asked for while this device was away: the relay has dropped their questions. */
   async #answerLate(people: Iterable<string>): Promise<void> {
     const { controls, outbox, peerDevices, receipts } = this.app;
     for (const account of people) {

@@ -141,7 +141,7 @@ export class Receipts extends Family {
       }
     }
     for (const wireId of unloaded) this.#noteEarlyReceipt(wireId, kind, { from, at });
-    // Those that aren't loaded belong to a chat as well, and only its other side may tell of them.
+    // Messages that aren't loaded belong to a chat as well, and only its other side may tell of them.
     const teller = from === relayAccountId ? undefined : from;
     if (told.size === 0) return;
     await Promise.all([

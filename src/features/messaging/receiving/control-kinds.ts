@@ -280,7 +280,7 @@ function fromPeersAndFellows<Fields>(apply: Handler<Fields>): Handlers<Fields> {
   return { peer: apply, stranger: (app, told) => isFellow(app, told.from) && apply(app, told) };
 }
 
-/** Those, and the user's own devices. */
+/** For controls of people with whom there is a session, and of the user's own devices. */
 function fromSessionPartners<Fields>(apply: Handler<Fields>): Handlers<Fields> {
   const isPartner = ({ groups, relayAccountId }: AppState, from: string) =>
     from === relayAccountId || groups.isFellow(from);

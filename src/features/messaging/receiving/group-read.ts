@@ -1,7 +1,7 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { shortId } from "#platform/log-text.ts";
-import { othersExcept } from "#records/group.ts";
+import { membersExcept } from "#records/group.ts";
 import { beginTime, byUser, comeFurther, type Message } from "#records/message.ts";
 import { listOf, maybe, wireId } from "../kinds/wire-fields.ts";
 import { control, type GroupControl } from "./control.ts";
@@ -35,7 +35,7 @@ async function noteReader(
 ) {
   const { connection, messageStore, relayAccountId } = app;
   const readBy = new Set([...message.readBy, from]);
-  const isRead = othersExcept(group, relayAccountId).every((member) => readBy.has(member));
+  const isRead = membersExcept(group, relayAccountId).every((member) => readBy.has(member));
   const at = connection.takenAt(relayAt);
   if (isRead) await messageStore.upgradeStatusByWire(message.wireId ?? "", "read", at, from);
   await messageStore.setReadBy(conversation.contact.id, message.id, readBy);

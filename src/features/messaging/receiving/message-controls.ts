@@ -52,7 +52,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
       if (!text.trim() || message.deleted || message.viewOnce || !isWritten(message)) return;
       const change = { ...timeOf(app, told), value: text };
       const toldAt = leftAt(app, told.relayAt, fields.ago);
-      // Or somebody who is blocked would go on writing, in messages that are there already.
+      // Otherwise somebody who is blocked would go on writing, in messages that are there already.
       const isUnheard = conversation.group
         ? blocks.isBlocked(from, toldAt)
         : blocks.blocksMessages(from, toldAt);

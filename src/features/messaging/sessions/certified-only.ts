@@ -39,7 +39,7 @@ export class CertifiedOnly {
   readonly #tried = new Set<string>();
   /** New ones that have yet to show whether they can have such. */
   readonly #expected = new Set<string>();
-  /** Those whose first envelopes wait until it is known what they are. */
+  /** The devices whose first envelopes wait until it is known what they are. */
   readonly #awaited = new Set<string>();
   /** With which keys the sessions of such envelopes begin. */
   readonly #waiting = new RecentMap<true>(100);

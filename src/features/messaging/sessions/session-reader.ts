@@ -75,7 +75,7 @@ export class SessionReader {
       return this.#keepOpened(arrival, plaintext, session, { previous: session }, ek);
     }
     this.app.sessions.noteMade(address);
-    // Both have tried a better session beside the one in use. The same of the two takes its place on either side.
+    // Both devices have tried a better session beside the one in use. The same of the two takes its place on either side.
     const tried = envelope.prekeyVersion === 2 ? await this.kept.trialSession(address) : undefined;
     const isTrial = tried && this.app.sessions.certified.isTrial(peer, device, tried);
     if (isTrial && this.#answers.keepsMine(arrival, tried, plaintext))

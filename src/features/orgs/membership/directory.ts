@@ -14,7 +14,7 @@ import { orgRequests } from "./requests.ts";
 /** What the organisation tells its members: its people, its rules, and what it asks of its admins. */
 export class OrgDirectory extends Family {
   people: readonly OrgPerson[] = [];
-  /** Those who left, for admins. */
+  /** People who have left the organisation. Only admins are told. */
   leftPeople: readonly OrgPerson[] = [];
   acts: readonly OrgAct[] = [];
   /** An admin has signed the rules. Before that, those hold with which every organisation starts. */
@@ -55,7 +55,7 @@ export class OrgDirectory extends Family {
     this.acts = this.acts.filter((act) => act.id !== id);
   }
 
-  /** Those to whom this device has just handed the key to the backups. */
+  /** Notes to whom this device has just handed the key to the backups. */
   keyHandedTo(marks: ReadonlyMap<string, string>): void {
     this.people = this.people.map((one) => (marks.has(one.mark) ? { ...one, wrapped: true } : one));
   }

@@ -88,7 +88,7 @@ export class OrgEnding extends Family {
     // A task that runs without a window does its work and nothing else.
     if (!membership || !start.bootstrapped || membership.seen <= 0 || this.#dateIsOff) return false;
     if (!this.#isOver) return false;
-    // Or whoever comes back from a long holiday could lose all chats to a network that is late, or to one answer that got lost.
+    // Otherwise whoever comes back from a long holiday could lose all chats to a network that is late, or to one answer that got lost.
     const now = clock.steady();
     if (now - (this.#backSince ?? this.#overSince) > longestPause) {
       this.#overSince = now;

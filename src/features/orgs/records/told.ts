@@ -22,7 +22,7 @@ export const orgAdmission = v.object({
   sector: v.string(),
   /** In base64url. */
   dirKey: v.string(),
-  /** Those with which the account has joined, in base64. It may have moved to other words since. */
+  /** The keys with which the account has joined, in base64. It may have moved to other words since. */
   pairs: v.string(),
 });
 export type OrgAdmission = v.InferOutput<typeof orgAdmission>;

@@ -61,7 +61,7 @@ export function PeopleList() {
   );
 }
 
-/** Those whose backups the organisation keeps after they have left. */
+/** The people whose backups the organisation keeps after they have left. */
 export function FormerPeople() {
   const here = usePlace();
   const lang = useLang();

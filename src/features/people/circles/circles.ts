@@ -79,7 +79,7 @@ export class Circles extends Family {
       await this.#persistCircles(id === undefined ? "circle_clear" : "circle_assign");
   }
 
-  /** These chats, and no others, are in it afterwards. */
+  /** Has these chats, and no others, in the circle. */
   async setCircleMembers(id: string, chatIds: ReadonlySet<string>): Promise<void> {
     const { conversations, rows } = this.app;
     if (!rows.circles.has(id)) return;

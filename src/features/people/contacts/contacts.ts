@@ -11,7 +11,7 @@ import {
   isSaved,
   newConversation,
 } from "#records/conversation.ts";
-import { callOnly, type Group, groupIdOf, othersExcept } from "#records/group.ts";
+import { callOnly, type Group, groupIdOf, membersExcept } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
 import { isReservedName, reservedMessage } from "#records/zidure/reserved-names.ts";
 import { diskIsFull } from "#ui/attempt.ts";
@@ -182,7 +182,7 @@ export class Contacts extends Family {
   /** A group that was made for a call has no name of its own, and is called by its members. */
   callOnlyTitle(group: Group): string | undefined {
     if ((group.flags & callOnly) === 0) return undefined;
-    const others = othersExcept(group, this.app.relayAccountId).map((one) => this.groupSenderLabel(one));
+    const others = membersExcept(group, this.app.relayAccountId).map((one) => this.groupSenderLabel(one));
     const more = others.length > 3 ? ` +${others.length - 3}` : "";
     return others.slice(0, 3).join(", ") + more || "Call";
   }

@@ -37,7 +37,7 @@ export interface Outcome {
 export class Lookup extends Family {
   /** Two at once would each have the same numbers signed. */
   readonly #turns = new Serial();
-  // Both go by the book as it was read: another file, or another country for numbers without a code, gives a new one.
+  // What was looked up goes by the address book as it was read: another file, or another country for numbers without a code, gives a new one.
   readonly #complete = new WeakSet<Book>();
   readonly #lastQuietLookup = new WeakMap<Book, number>();
 

@@ -120,7 +120,7 @@ export class AppLock extends Family {
   async tryUnlockWithPin(typed: string): Promise<boolean> {
     if (this.pinLockoutRemainingMs > 0) return false;
     if (!this.locked || this.#unlocking) return this.unlock();
-    // Both are always checked, so that the time it takes doesn't tell which of them was typed.
+    // The PIN and the secret are always both checked, so that the time it takes doesn't tell which of them was typed.
     const [isPin, isSecret] = await Promise.all([
       this.#matches(typed.trim()),
       this.duressCollides(typed.trim()),
@@ -271,7 +271,7 @@ export class AppLock extends Family {
   }
 
   #forgetTries(): void {
-    // Or a PIN of one's own would buy further guesses at the real one.
+    // Otherwise a PIN of one's own would buy further guesses at the real one.
     if (this.#quietPin === undefined && this.#limiter.reset()) this.#keepTries();
   }
 

@@ -54,7 +54,7 @@ test("only the user's own finger opens the lock, and the reader is free again wh
   await asked.waitFor();
   await lay(1, "verify-match", true);
   await page.getByRole("switch", { name: "Face ID / fingerprint", checked: true }).waitFor();
-  // Else "Escape" may still be for the question.
+  // Otherwise "Escape" may still be for the question.
   await gone(asked);
 
   await page.keyboard.press("Escape");

@@ -41,7 +41,7 @@ export async function restoreFromPhrase(
   }
   const identity = VelmuraIdentity.fromMnemonic(phrase);
   if (await app.accounts.openKnown(identity)) return undefined;
-  // Or this device would still count as linked, and give up the words that were typed.
+  // Otherwise this device would still count as linked, and give up the words that were typed.
   if (mayBeNew && !byLink) await onboarding.forgetLink();
   await takeOn(app, identity);
   if (!settings.connectedMode) return undefined;

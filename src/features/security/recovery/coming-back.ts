@@ -21,7 +21,7 @@ export class ComingBack extends Family {
     return this.#isOn;
   }
 
-  /** Those that the key ring had when it was last asked, of everybody who has used this computer and isn't on it now. */
+  /** The accounts that the key ring had when it was last asked, of everybody who has used this computer and isn't on it now. */
   get found(): readonly Returning[] {
     return this.#found;
   }
@@ -118,7 +118,7 @@ export class ComingBack extends Family {
     if (words && (await this.#vault.find(words))) await this.#keep(true);
   }
 
-  /** These words leave this device. */
+  /** Takes these words off this device. */
   async forget(words: string): Promise<void> {
     await this.#vault.forget(words);
     await this.#keep(false);

@@ -222,7 +222,7 @@ export class PasskeyRecovery extends Family {
     await passkeyBlobsOwed.save([...(await passkeyBlobsOwed.read()), blob]);
   }
 
-  /** But for what belongs to the passkey that counts. */
+  /** Deletes what the relay still keeps of former passkeys, and leaves what belongs to the one that counts. */
   #deleteOwed(): Promise<void> {
     const { accountPin, relay, secureStore } = this.app;
     const { passkeyBlobsOwed, pinRecoveryOwed } = secureStore;

@@ -158,7 +158,7 @@ export class Pieces extends Family {
     return thresholdFor(this.shareHolders.length);
   }
 
-  /** Those who have a piece, as far as is known. */
+  /** The people who have a piece, as far as is known. */
   get stillHolding(): readonly ShareHolder[] {
     return this.shareHolders.filter((holder) => holder.held && !this.mayBeLost(holder));
   }
@@ -458,7 +458,7 @@ export class Pieces extends Family {
     await this.#keepHolders(this.#holders.map((one) => (one === acked ? changed : one)));
   }
 
-  /** Those that the person's signed list names. */
+  /** The devices that the person's signed list names. */
   #listedDevices(account: string): string[] {
     const list = deviceCertMsg.parseList(this.app.peerDevices.peerDeviceLists.get(account) ?? "");
     return [...(list?.certs.keys() ?? [])];

@@ -31,7 +31,7 @@ export const chatPage: SettingsPage = {
   ],
 };
 
-/** Both swipes share one setting, which lists those that are on. */
+/** The switch of one swipe. All swipes share one setting, which lists those that are on. */
 function swipe(name: (typeof swipes)[number]): Pick<SwitchRow, "isOn" | "turn"> {
   return {
     isOn: ({ settings }) => settings.chatSwipe.has(name),

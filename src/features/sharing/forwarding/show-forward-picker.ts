@@ -41,7 +41,7 @@ export async function showForwardPickerMulti(
   });
 }
 
-/** These messages of a chat, in their order. Those of an album stay together. */
+/** What is forwarded: messages of a chat, in their order. Those of an album stay together. */
 export function sourcesOf(conversation: Conversation, messages: readonly Message[]): Source[] {
   return MediaAlbum.rows(messages).map((row) => ({ conversation, messages: messagesOf(row) }));
 }

@@ -111,7 +111,7 @@ export class ShareIn extends Family {
     this.app.changed();
   }
 
-  /** Those that the user was asked about: more may have come since. */
+  /** Throws away the items about which the user was asked. More may have come since, and stay. */
   async discardShareIn(items: readonly SharedItem[]): Promise<void> {
     await this.#remove(items.map(({ id }) => id));
     this.app.log("share_in", "discarded", { n: items.length });

@@ -15,7 +15,7 @@ export async function takeFiles(here: Place, dropped: Transferred): Promise<void
   await keepFiles(here, fittingOf(here, dropped), { dropped: true });
 }
 
-/** Those that the user has opened with Velmura from outside. */
+/** Takes the files that the user has opened with Velmura from outside. */
 export async function takeHanded(here: Place): Promise<void> {
   const waiting = await here.app.program.platform.handedFiles.take();
   await keepFiles(here, await Promise.all(fittingOf(here, waiting).map((file) => file.open())));

@@ -187,7 +187,7 @@ export class PublicActivity extends Keeper {
     return new Map(Array.from(items, ([name, own]) => [name, noticed.get(name) ?? own]));
   }
 
-  /** Those that begin like this and aren't among the present ones are over: they are news when they come again. */
+  /** Forgets the noticed names that begin like this and aren't among the present ones. They are over, and are news when they come again. */
   forgetNoticed(beginning: string, present: ReadonlySet<string>): void {
     const noticed = this.#noticed.value;
     const over = [...noticed.keys()].filter((name) => name.startsWith(beginning) && !present.has(name));

@@ -204,7 +204,7 @@ export class VoiceInbox extends Keeper {
     this.document.save();
   }
 
-  /** These were fetched. A post that was deleted doesn't stay here with its words. */
+  /** Called when posts were fetched. One that was deleted doesn't stay here with its words. */
   postsCame(echo: string, posts: readonly EchoPost[]): void {
     const gone = new Set(posts.flatMap(({ id, removed }) => (removed ? id : [])));
     const left = this.#mentions.value.filter(({ card }) => card.echo.id !== echo || !gone.has(card.post.id));

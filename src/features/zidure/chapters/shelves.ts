@@ -15,7 +15,7 @@ export interface ShelfItem<Item extends FeedItem = FeedItem> {
 }
 
 export interface Shelves {
-  /** Those with a clip, in the order of the cards. */
+  /** The posts with a clip, in the order of the cards. */
   readonly watch: readonly ShelfItem<WaveCard>[];
   /** All others, the newest first. */
   readonly read: readonly ShelfItem[];

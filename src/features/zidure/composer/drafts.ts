@@ -24,7 +24,7 @@ export class Drafts extends Keeper {
     await this.app.storage.keepOnly("drafts", new Set(files));
   }
 
-  /** But for those that are being written. */
+  /** The kept drafts, without those that are being written. */
   get all(): readonly EchoDraft[] {
     return this.allWith(undefined);
   }

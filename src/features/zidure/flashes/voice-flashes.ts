@@ -58,7 +58,7 @@ export class VoiceFlashes extends Family {
     return [...authors.values()].sort((one, other) => Number(other.unseen) - Number(one.unseen));
   }
 
-  /** Those of one @handle, the oldest first. */
+  /** The Flashes of one @handle, the oldest first. */
   of(voice: string): readonly Flash[] {
     const found = this.#live().filter((flash) => flash.voice.id === voice);
     return found.sort((one, other) => one.created - other.created);

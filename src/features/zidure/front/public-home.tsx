@@ -17,8 +17,8 @@ import { areaOf, type PublicTab, publicTabs } from "./zidure-front.ts";
 
 const narrowestDesk = 600;
 const narrowestLabels = 888;
-/** A rail with labels, a column and a panel. */
-const narrowestSides = 1184;
+/** Room for a rail with labels, a column, and a panel beside it. */
+const narrowestPanels = 1184;
 
 /**
  * The tabs of the public side, above a bar or beside a rail. They keep their position in the element tree in both layouts,
@@ -56,13 +56,13 @@ export function PublicHome() {
     scroller?.scrollTo({ top: 0, behavior: "smooth" });
   }, []);
   const select = (next: PublicTab) => {
-    // Of two quick taps, the second comes before the first one is drawn.
+    // `front.tab` and not `tab`: the second of two quick taps comes before what the first one has chosen is drawn.
     if (next !== front.tab) return front.select(next);
     void app.pages.backToStart(areaOf(next));
     toTop();
   };
   const loaderEnded = useCallback(() => front.loaderEnded(), [front]);
-  const sides = wide && width >= narrowestSides;
+  const sides = wide && width >= narrowestPanels;
   const desk = useMemo(() => ({ wide, sides, toTop }), [wide, sides, toTop]);
 
   const inBar = [...publicPages].filter(([, { onlyWide }]) => !onlyWide);

@@ -32,7 +32,7 @@ export class UnpostedWords extends ChangeNotifier {
     this.#keep(field, [{ ...this.of(field), ...change }, ...waiting]);
   }
 
-  /** These were posted, and the user may have written on meanwhile, or begun to answer somebody else. */
+  /** Takes posted words out of a field. The user may have written on meanwhile, or begun to answer somebody else. */
   posted(field: string, sent: Unposted): void {
     const { answers, words } = this.of(field);
     this.write(field, {
@@ -43,7 +43,7 @@ export class UnpostedWords extends ChangeNotifier {
     if (waiting.length > 0 && !this.of(field).words.trim()) this.#keep(field, waiting);
   }
 
-  /** These weren't posted. Where something else is being written by now, they wait beside it. */
+  /** Puts words back that weren't posted. Where something else is being written by now, they wait beside it. */
   refused(field: string, sent: Unposted): void {
     const kept = this.fields.get(field) ?? [];
     if (kept.some(({ words }) => words.includes(sent.words))) return;

@@ -171,7 +171,7 @@ function Entries({ answer, filter }: EntriesProps) {
   );
 }
 
-/** Those who ask the user to talk. */
+/** Lists who asks the user to talk. */
 function Requests() {
   const here = usePlace();
   const { anyBlocked, requests, today, why } = useApp(({ clock, zidure }) => ({

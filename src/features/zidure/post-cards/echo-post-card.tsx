@@ -25,7 +25,7 @@ interface EchoPostCardProps {
   reposts: number;
   reposted: boolean;
   views: number;
-  /** Those that are at hand. The best two are shown. */
+  /** The replies that are at hand. The best two are shown. */
   replies?: readonly CardReply[];
   replyCount: number;
   /** Liking and reposting are allowed. */

@@ -28,7 +28,7 @@ interface PostFrameProps extends PostShown {
   children: ReactNode;
   /** What can be done with it: a `PostActionRow`. */
   actions?: ReactNode;
-  /** Then only its header is left. */
+  /** The post was removed. Only its header is shown. */
   removed?: boolean;
   /** What a tap on it does in a list. */
   onOpen?: (() => void) | undefined;

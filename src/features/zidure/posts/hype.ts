@@ -125,7 +125,7 @@ export class Hype extends Keeper {
     this.#keep();
   }
 
-  /** Those of this week and the last. */
+  /** The tickets of this week and the last. */
   #valid(): string[] {
     const weeks = [this.#thisWeek, EchoPublicCrypto.isoWeek(this.app.connection.toldByRelay - week)];
     return [...this.#tickets.value].filter((ticket) => weeks.includes(ticket.split("|")[0] ?? ""));

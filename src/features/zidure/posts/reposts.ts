@@ -45,7 +45,7 @@ export class Reposts extends Family {
     const { post } = carriedBy(card);
     const mine = this.myResoundOf(resoundTargetOf(post));
     if (!mine || !profile.myVoice) return undefined;
-    // Those that are fetched anew meanwhile come with the right count.
+    // Posts that are fetched anew meanwhile come with the right count.
     const copies = new Set([post, ...this.#copiesOf(post.id)]);
     const refusal = await moderation.moderatePublic(profile.myVoice.id, "remove", { target: mine.id });
     if (refusal) return refusal;

@@ -21,9 +21,9 @@ export const amplified = "🔊";
  * an admin can have a whole group do so.
  */
 export class PrivateVaros extends Family {
-  /** Those that came through a group and that the user has left: no group can make this device follow them again. */
+  /** Varos that came through a group and that the user has left: no group can make this device follow them again. */
   readonly optOut = new KeptSet(this.app.secureStore.echoOptOut);
-  /** Those that the user has left in this run. */
+  /** Varos that the user has left in this run. */
   readonly #faded = new Set<string>();
   /** Through which group each was asked for that hasn't answered yet. */
   readonly #vias = this.app.rows.varoVias;
@@ -82,7 +82,7 @@ export class PrivateVaros extends Family {
     if (key.c === me) return "That is your own Varo's key.";
     if (isMember(groups.groupConvo(key.g)?.group, me)) return `You already follow :::${key.hd}.`;
     await book.decided("unfollowed", key.g, null, () => this.wantBack(key.g));
-    // Or the user's other devices would refuse it, and tell everybody that the user has left.
+    // Otherwise the user's other devices would refuse it, and tell everybody that the user has left.
     await selfSync.selfSyncSent(me, { grp: { id: key.g, e: 0 }, ctl: { op: "echo_attune" } });
     return (await this.#ask(key)) ? undefined : "Could not reach the Conductor right now — try again.";
   }

@@ -27,7 +27,7 @@ export function VaroComposer({ varo }: { varo: Conversation & { group: Group } }
     if (!(await zidure.privateVaros.sendResonance(varo, text))) return;
     // The user may have written on meanwhile.
     setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
-    // Or have left, and then this field no longer keeps the drafts.
+    // The user may also have left, and then this field no longer keeps the drafts.
     if (home.drafts.get(chat)?.text === text) home.drafts.delete(chat);
   });
   return (

@@ -20,7 +20,7 @@ export class Follows extends Keeper {
   readonly #attuned = this.document.keep("attuned", recordsOf(PublicEcho.fromJson, PublicEcho.toJson));
 
   /**
-   * Those that were followed for the sake of an answer or a like under the user's mark. The service doesn't hear of it: told in the
+   * Profiles that were followed for the sake of an answer or a like under the user's mark. The service doesn't hear of it: told in the
    * same moment, and sooner or later with the user's handle, it would say whose mark that is.
    */
   readonly #unnamed = this.document.keep("attuned_unnamed", textSet);

@@ -135,7 +135,7 @@ export class Successions extends Family {
     for (const entry of await this.#read()) {
       const echo = asText(entry.echo);
       const isDue = (asInteger(entry.at) ?? 0) <= now;
-      // Those of one echo build on each other, so none overtakes another.
+      // Entries of one echo build on each other, so none overtakes another.
       if (echo === undefined) await this.#drop(entry);
       else if (!isDue || held.has(echo)) held.add(echo);
       else if (entry.box === undefined) {

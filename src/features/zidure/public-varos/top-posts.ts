@@ -5,7 +5,7 @@ import { threadChildren } from "../thread/thread-rows.ts";
 /** A post that answers no other. */
 export interface TopPost {
   readonly post: EchoPost;
-  /** Those that answer it directly. */
+  /** The replies that answer the post directly. */
   readonly replies: readonly EchoPost[];
   /** All that stands below it. */
   readonly count: number;

@@ -27,7 +27,7 @@ export interface AcceptedRequest {
   readonly error?: string;
 }
 
-/** Those who ask the user to talk, under their @handle. Nobody is told what becomes of it until the user writes to them. */
+/** Requests of people who ask the user to talk, under their @handle. Nobody is told what becomes of it until the user writes to them. */
 export class ReceivedRequests extends Keeper {
   /** Replaced with each change, never changed in place. */
   readonly #received = this.document.keep("in", listOf(VoiceRequest.fromJson, VoiceRequest.toJson));

@@ -14,7 +14,7 @@ import styles from "./requests.module.css";
 import { showEchoBlockedSheet } from "./show-blocked.ts";
 import { whyNone } from "./why-none.ts";
 
-/** Those who ask the user to talk, the newest first. */
+/** Lists who asks the user to talk, the newest first. */
 export function EchoRequestsScreen({ close }: PageProps) {
   const app = useAppState();
   const here = usePlace();

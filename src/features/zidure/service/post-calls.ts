@@ -17,7 +17,7 @@ export interface FeedPage {
 export interface AskedPosts {
   /** How many of the newest are enough. */
   readonly latest?: number | undefined;
-  /** Those that may be older, with what was answered to them. */
+  /** Posts that may be older, with what was answered to them. */
   readonly opened?: readonly string[] | undefined;
   /** What an earlier answer was there `until`. This one needs to have only what has changed since. */
   readonly since?: number | undefined;

@@ -22,7 +22,7 @@ export const lastWord: KeptForm<boolean> = {
   write: (value) => value,
 };
 
-/** Both sides' texts. With `most`, the oldest go. */
+/** A merged set has the texts of both sides. With `most`, the oldest go. */
 export function allTexts({ most = Number.POSITIVE_INFINITY } = {}): KeptForm<Set<string>> {
   return {
     empty: () => new Set(),
@@ -31,7 +31,7 @@ export function allTexts({ most = Number.POSITIVE_INFINITY } = {}): KeptForm<Set
   };
 }
 
-/** Both sides' entries. The document's count where both have one. */
+/** A merged map has the entries of both sides. Where both have one, that of the document counts. */
 export function allEntries<Value>(
   read: (stored: unknown) => Value | undefined,
 ): KeptForm<Map<string, Value>> {
@@ -44,7 +44,7 @@ export function allEntries<Value>(
 
 export const allIntegers = allEntries(asInteger);
 
-/** Both sides' records. Where both have one, that of this device stays as it is. */
+/** A merged list has the records of both sides. Where both have one, that of this device stays as it is. */
 export function allRecords<Value>(
   nameOf: (record: Value) => string,
   read: (stored: unknown) => Value | undefined,

@@ -27,7 +27,7 @@ const dayTokens = mapOf<DayToken>(
 export class ReadingTokens extends Keeper {
   readonly #followed = this.document.keep("tokens", dayTokens);
   readonly #asVoice = this.document.keep("voice_tokens", dayTokens);
-  /** Those of echoes that the user only looks at. They aren't kept. */
+  /** The tokens of echoes that the user only looks at. They aren't kept. */
   #looked = new Map<string, DayToken>();
   readonly #minting = new Map<string, Promise<string>>();
 

@@ -9,7 +9,7 @@ export interface ThreadRow<Node> {
   readonly node: Node;
   /** How far in it stands. */
   readonly depth: number;
-  /** Those above it within whose lines it stands, from the outermost on. */
+  /** The posts above it within whose lines it stands, from the outermost on. */
   readonly within: readonly string[];
   /** How many answer it directly. */
   readonly replies: number;

@@ -248,7 +248,7 @@ function isThere(path: string): Promise<boolean> {
   );
 }
 
-/** Or a large backup would first fill a drive that has to stay usable. One that says it is full may only not tell. */
+/** Fails where a backup wouldn't fit: it would first fill a drive that has to stay usable. A drive without any room may only not tell how much it has. */
 async function expectRoom(folder: string, file: string): Promise<void> {
   const [{ bavail, bsize }, { size }] = await Promise.all([fs.statfs(folder), fs.stat(file)]);
   if (bavail > 0 && bavail * bsize < size) throw new PlatformError("full", "no room for this file");

@@ -26,6 +26,7 @@ const native = {
 const jobs: Jobs = {
   sealFile: ({ plain, sealed, key, signal }) =>
     intoFile(plain, sealed, async (from, to) => {
+      // Only files in one piece are sealed under a key that is given.
       if (key === undefined) return encodeMediaKey(await sealMediaFile(from, to, { signal, ...native }));
       await sealPiece(from, to, key, signal);
       return key;
@@ -51,7 +52,7 @@ const jobs: Jobs = {
     ),
 
   async joinTracks({ joined, pictures, signal, sound }) {
-    // Only recordings need what reads and writes videos.
+    // Loaded only now, since it brings along a library for videos, which no other job needs.
     const { joinTracks } = await import("./join-tracks.ts");
     const join = (from: ThreadFile, to: ThreadFile) =>
       withFile(sound, (heard) => joinTracks({ pictures: from, sound: heard, joined: to, signal }));
@@ -140,7 +141,10 @@ function intoFile<T>(
   );
 }
 
-/** What a sealed file holds. One in one piece has proven its tag only at the end: whoever fails there keeps nothing. */
+/**
+ * What a sealed file holds. Where it was sealed in one piece, only its end shows whether it is genuine: if this fails there, what was read
+ * before has to be thrown away.
+ */
 async function* openedPieces(
   file: ThreadFile,
   key: string,

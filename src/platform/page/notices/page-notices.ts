@@ -7,12 +7,12 @@ import workerAddress from "./notice-worker.ts?worker&url";
 /** No file lies there, so the worker stands between no request and the host. */
 const scope = new URL("notices/", new URL(workerAddress, location.href)).href;
 
-/** Those of a window that has rested are still its own. */
+/** Names this page, so that a window that has rested knows its notices as its own. */
 const thisPage = crypto.randomUUID();
 
 /** What was chosen on them while it rested or was coming back. */
 const untaken: NoticeResponse[] = [];
-/** Those of the application that has ended for the rest. */
+/** The notices of the application that has ended so that its window can rest. */
 let resting: PageNotices | undefined;
 
 /** The browser's notices. Those that the host showed while no page was there are withdrawn and answered through them too. */

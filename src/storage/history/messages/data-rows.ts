@@ -58,7 +58,7 @@ export function noteDataChanges(db: Database): void {
   trigger("data_changed", `UPDATE OF ${shown}`, "new", `${isListed("old")} OR ${isListed("new")}`);
 }
 
-/** Those since it was last asked. Nothing when they are so many that it is quicker to read all again. */
+/** The changes since this was last asked. Nothing when they are so many that it is quicker to read all again. */
 export function takeDataChanges(db: Database): DataChanges | undefined {
   const noted = db.lists(`SELECT DISTINCT chat, message FROM data_changes LIMIT ${mostChanges + 1}`);
   if (noted.length === 0) return { keys: [], files: [], links: [] };

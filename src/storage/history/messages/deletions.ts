@@ -94,7 +94,7 @@ export interface Expired {
   mediaPath: string | null;
 }
 
-/** Those that the next `purgeExpiredMessages` takes away, so that their files can go first. */
+/** The messages that the next `purgeExpiredMessages` takes away, so that their files can go first. */
 export function loadExpiredMessages(db: Database, now: number): Expired[] {
   return db.all<Expired>(
     `SELECT contact_id AS conversation, id, media_path AS mediaPath FROM messages WHERE ${expired}`,

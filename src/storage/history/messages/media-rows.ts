@@ -22,12 +22,12 @@ export interface MediaPage {
 /** A reference in a notebook shows the file of another message. */
 const ownFile = "media_path IS NOT NULL AND ref_wire IS NULL";
 
-/** Those whose files are still to be fetched, the newest first. */
+/** The messages whose files are still to be fetched, the newest first. */
 export function loadMediaToFetch(db: Database, after?: PageEnd): MediaPage {
   return newestFirst(db, `${unfetched} AND media_gone = 0`, 200, after);
 }
 
-/** Those whose files lie in this folder, the newest first. */
+/** The messages whose files lie in this folder, the newest first. */
 export function loadMediaIn(db: Database, folder: string, after?: PageEnd): MediaPage {
   return newestFirst(db, `${ownFile} AND media_path >= ? AND media_path < ?`, 200, after, ...pathsIn(folder));
 }

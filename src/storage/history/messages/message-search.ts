@@ -186,7 +186,7 @@ export function messagesByWire(
   return wires.flatMap((wire) => messageByWire(db, conversation, wire, author) ?? []);
 }
 
-/** Those of a chat that were changed, the last ones first. */
+/** The messages of a chat that were changed, the last ones first. */
 export function loadChanged(db: Database, conversation: string, most: number): Message[] {
   return findMessages(
     db,

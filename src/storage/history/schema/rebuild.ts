@@ -105,7 +105,7 @@ function copyRows(old: Database, fresh: Database): void {
   for (const step of stepsDue(old, steps)) fresh.run("DELETE FROM schema_steps WHERE name = ?", step);
 }
 
-/** Those behind the damaged page, in their order. */
+/** The rows behind the damaged page, in their order. */
 function lastRows(old: Database, fromTheEnd: string): SqlValue[][] {
   const rows: SqlValue[][] = [];
   orNone(() => old.walk(fromTheEnd, [], (row) => rows.push(row) > 0));

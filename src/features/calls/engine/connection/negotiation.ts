@@ -31,7 +31,7 @@ interface OwnOffer {
 export class Negotiation {
   readonly #turns = new Serial();
   readonly #patience: Alarm;
-  /** Those that wait for the open offer to be answered. */
+  /** The rounds that wait for the open offer to be answered. */
   #wanted: Round[] = [];
   #open: OwnOffer | undefined;
   #isOverdue = false;

@@ -42,7 +42,7 @@ export class NetWatch {
     this.call.clock.every(tickMs, () => this.#tick());
   }
 
-  /** Those who have said something, the first one first. */
+  /** The members who have said something, the first one first. */
   get speakers(): Iterable<string> {
     return this.#heard.keys();
   }

@@ -19,7 +19,7 @@ import styles from "./add-to-call.module.css";
 interface Adding {
   /** Gives a text for the user when it can't. */
   add: (accounts: string[]) => Promise<string | undefined>;
-  /** Those who aren't offered. */
+  /** The accounts that aren't offered. */
   without: ReadonlySet<string | undefined>;
   /** How many are on the call. */
   present: number;

@@ -191,7 +191,7 @@ export class GroupCall implements LiveCall {
     scope.send({ kind: "join", to: member, jn: scope.nonce });
   }
 
-  /** Those who are in the call connect to a newcomer. */
+  /** Somebody joins, and those who are in the call already connect to them. */
   #joined(member: string, { jn }: GroupMessageOf<"join">): void {
     const { lane, legs, scope } = this;
     const nonces = scope.info?.nonces;

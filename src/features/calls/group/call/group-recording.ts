@@ -268,7 +268,7 @@ export class GroupRecording {
     });
   }
 
-  /** Those who can be heard and haven't agreed. */
+  /** The members who can be heard and haven't agreed to the recording. */
   #lacking(): string[] {
     const { consents, legs } = this.call.state;
     return [...legs.keys()].filter((member) => consents.get(member) !== true);

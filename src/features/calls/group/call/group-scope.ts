@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import type { Fields } from "#platform/platform.ts";
 import type { RtcTrack } from "#platform/rtc.ts";
-import { othersExcept } from "#records/group.ts";
+import { membersExcept } from "#records/group.ts";
 import { shortCallId } from "../../engine/signalling/call-id.ts";
 import { Lifetime } from "../../lifetime.ts";
 import type { GroupCallInfo, KnownCalls } from "../known-calls.ts";
@@ -73,12 +73,12 @@ export class GroupScope extends Lifetime {
   /** Members of the group, who may be in the call, unheard, since nothing of theirs is read. */
   get blocked(): string[] {
     const group = this.app.groups.groupOf(this.state.gid);
-    return group ? othersExcept(group, this.me).filter((one) => this.app.blocks.isBlocked(one)) : [];
+    return group ? membersExcept(group, this.me).filter((one) => this.app.blocks.isBlocked(one)) : [];
   }
 
   isMember(account: string): boolean {
     const group = this.app.groups.groupOf(this.state.gid);
-    return group !== undefined && othersExcept(group, this.me).includes(account);
+    return group !== undefined && membersExcept(group, this.me).includes(account);
   }
 
   send(words: GroupCallWords, wake?: "call" | "none", isWanted = () => !this.isOver): void {

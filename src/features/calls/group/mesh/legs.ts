@@ -48,7 +48,7 @@ export class Legs {
     mk_off: (from) => this.#legs.get(from)?.e2ee?.peerGaveUp(),
   };
 
-  /** Those that go directly, with whom they lead to. */
+  /** The connections that go directly, by the members to whom they lead. */
   get all(): ReadonlyMap<string, Leg> {
     return this.#legs;
   }

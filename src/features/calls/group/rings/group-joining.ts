@@ -3,7 +3,7 @@ import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
-import { type Group, isCallBetween } from "#records/group.ts";
+import { type Group, isCallWith } from "#records/group.ts";
 import type { CallEngine } from "../../engine/call-engine.ts";
 
 /** For so long an answer waits for the computer to be unlocked. */
@@ -63,7 +63,7 @@ export class GroupJoining extends Family {
     const { calls, clock, groups } = this.app;
     const { state } = calls.group.live ?? {};
     if (!state || state.gid <= gid || state.clock.elapsedMs(clock.now()) > moveMs) return false;
-    const areForCall = [state.gid, gid].every((id) => isCallBetween(groups.groupOf(id), peer));
+    const areForCall = [state.gid, gid].every((id) => isCallWith(groups.groupOf(id), peer));
     return areForCall && this.takeLeftBehind(gid);
   }
 
@@ -111,7 +111,7 @@ export class GroupJoining extends Family {
     // Who talks to somebody else by now, or has since, is rung as usual: the microphone mustn't open by itself after that call.
     const { live, moving } = this.app.calls;
     const isElsewhere = !moving.isUnderWay || (live && live.chat?.contact.accountId !== from);
-    if (isElsewhere || this.app.clock.now() > moved.until || !isCallBetween(group, from)) return false;
+    if (isElsewhere || this.app.clock.now() > moved.until || !isCallWith(group, from)) return false;
     this.app.aside("moved_join_fail", this.#joinMovedCall(moved));
     return true;
   }

@@ -4,7 +4,7 @@ import { RecentMap } from "#core/recent-map.ts";
 import type { GroupControl } from "#features/messaging/receiving/control.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { callOnly, type Group, groupConversationId, isCallBetween, isMember } from "#records/group.ts";
+import { callOnly, type Group, groupConversationId, isCallWith, isMember } from "#records/group.ts";
 import type { CallEngine } from "../../engine/call-engine.ts";
 import { ageOfOffer, ringSeconds, staleAfter } from "../../engine/offer-rules.ts";
 import { callCid } from "../../engine/signalling/call-id.ts";
@@ -100,7 +100,7 @@ export class GroupRing extends Family {
   override chatDeleted({ contact: { accountId = "" }, group }: Conversation): void {
     const { groups } = this.app;
     for (const gid of [...this.#invites.keys()])
-      if (gid === group?.id || isCallBetween(groups.groupOf(gid), accountId)) this.#take(gid);
+      if (gid === group?.id || isCallWith(groups.groupOf(gid), accountId)) this.#take(gid);
   }
 
   /** It never waits for the call, since the group's next letter waits for this. */

@@ -54,7 +54,7 @@ export function callKeyholderOf(ids: readonly string[]): string | undefined {
   );
 }
 
-/** Both addresses must be of one host: the mint is the call server's own. */
+/** Reads where the call server is, and what lets this device in. Both addresses must be of one host: the mint is the call server's own. */
 function readTicket(answer: Answer): { mint: string; url: string; ticket: string } | undefined {
   const { mint, url, ticket } = answer ?? {};
   if (typeof mint !== "string" || typeof url !== "string" || typeof ticket !== "string") return undefined;

@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { SerialByName } from "#core/serial.ts";
 import { groupMark } from "#features/groups/state/group-mark.ts";
 import { logError } from "#platform/log-error.ts";
-import { groupConversationId, othersExcept } from "#records/group.ts";
+import { groupConversationId, membersExcept } from "#records/group.ts";
 import { ringSeconds } from "../../engine/offer-rules.ts";
 import { callCid } from "../../engine/signalling/call-id.ts";
 import { wordsLast } from "../../engine/signalling/call-signals.ts";
@@ -47,7 +47,7 @@ export class GroupSignals {
     const ctl = { op: "gcall", kind, cid, gid, ...rest };
     const nobody: ReadonlySet<string> = new Set();
     const { participants, responded } = this.known.get(gid) ?? { participants: nobody, responded: nobody };
-    const others = othersExcept(group, relayAccountId);
+    const others = membersExcept(group, relayAccountId);
     const fans = planGroupCallFanOut(words, { others, participants, responded }, wake);
     const body = { grp: groupMark(group), ctl };
     const deliver = async () => {

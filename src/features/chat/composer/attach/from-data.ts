@@ -128,7 +128,7 @@ async function sendPictures(gates: Gates, picks: readonly DataPick[]): Promise<v
   if (caption !== undefined) await sendTogether(gates.visit, items, caption);
 }
 
-/** Those that are here, or can be fetched. The user has sent them by then. */
+/** The picked files that are here, or can be fetched. The user has sent them by then. */
 function filesOf(app: AppState, picks: readonly DataPick[]): Promise<StoredFile[]> {
   return app.media.handovers.during(async () => {
     const files: StoredFile[] = [];

@@ -12,7 +12,7 @@ export interface TakenBack extends Unsent {
 export class Drafts {
   /** How often a text has changed so far. */
   changes = 0;
-  /** Those that lie in a field now, which has the last word on them. */
+  /** The drafts that lie in a field now, which has the last word on them. */
   readonly #inFields = new Map<string, Draft>();
 
   constructor(private readonly kept: WrittenWords<Unsent>) {}

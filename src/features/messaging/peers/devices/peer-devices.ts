@@ -106,7 +106,7 @@ export class PeerDevices extends Family {
     return !devices || devices.get(device)?.spk === spk;
   }
 
-  /** Those of the peer's devices that its signed list vouches for. Only a newer list takes them away. */
+  /** The peer's devices for which its signed list vouches. Only a newer list takes them away. */
   vouchedDevices(peer: string): PeerDevice[] {
     const devices = this.devicesOf(peer);
     return (this.peerDevices.get(peer) ?? []).filter(({ id }) => devices?.has(id));
@@ -120,7 +120,7 @@ export class PeerDevices extends Family {
       this.app.aside("peer_bundles_fail", this.ensurePeerDeviceBundles(peer));
       return false;
     }
-    // Those that once showed a good signature for their prekey can't go back to none.
+    // Devices that once showed a good signature for their prekey can't go back to none.
     const signed = rows.peerSignedDevices.get(peer) ?? new Set<string>();
     const claim = { deviceId: device, spk, signature, signingKey: peerKeys.peerSigningKeys.get(peer) };
     const verdict = deviceSpk.judge(claim, { required: signed.has(device) });
@@ -269,7 +269,7 @@ export class PeerDevices extends Family {
     peerKeymaps.delete(peer);
   }
 
-  /** Those for which sessions are made, with their signed prekeys. */
+  /** Notes the devices of a peer for which sessions are made, with their signed prekeys. */
   setPeerDevices(peer: string, records: readonly PeerDevice[], prekeys: ReadonlyMap<string, string>): void {
     const { contacts, groups, profile, rows, sealing, storeBoot } = this.app;
     const before = this.peerDevices.get(peer);

@@ -5,7 +5,7 @@ import type { PeerDevice } from "#records/peer.ts";
 export interface DeviceOffer {
   /** The prekeys that are good, by device. */
   readonly prekeys: ReadonlyMap<string, string>;
-  /** These devices, and those that show no prekey at all. */
+  /** The devices in `prekeys`, and those that show no prekey at all. */
   readonly listed: ReadonlySet<string>;
 }
 

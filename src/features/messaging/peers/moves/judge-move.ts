@@ -56,7 +56,7 @@ function faultOf(
   if (fields.prev !== (rotation.prev ?? "genesis")) return "chain";
   const committedAt = Math.floor((readTime(entry.committed_at) ?? 0) / 1000);
   if (committedAt < fields.at + rotationStatement.lanes[lane]) return "early";
-  // Both come from the same words, so a key that is none is a fault of its writer.
+  // Both new keys come from the same words, so one that isn't a key is a fault of its writer.
   return isKey(newIdentityKey) && isKey(fields.newSigningKey) ? undefined : "sig";
 }
 

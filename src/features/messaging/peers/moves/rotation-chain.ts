@@ -66,7 +66,7 @@ export function readChain(entries: readonly Readonly<Record<string, unknown>>[])
 }
 
 /**
- * Those that the known key, or one that it leads to or comes from, has truly signed. Anybody can write statements, and
+ * The steps that the known key, or one that it leads to or comes from, has truly signed. Anybody can write statements, and
  * would otherwise stop all that is sent to the peer with two for one step.
  */
 function genuineSteps(

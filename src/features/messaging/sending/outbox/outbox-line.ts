@@ -19,7 +19,7 @@ const rest = 10_000;
 export interface LineOwner {
   /** Its sender is still completing it. */
   isHeld(item: OutboxItem): boolean;
-  /** These take the place of an item that is about to be done. */
+  /** Has these items take the place of one that is about to be done. */
   follow(items: readonly OutboxItem[]): void;
   /** An envelope of it is on its way, whatever becomes of that. */
   left(item: OutboxItem): void;

@@ -299,7 +299,7 @@ export class Outbox extends Family {
     return [...(this.#lines?.values() ?? [])].some((line) => line.items.some(isIt));
   }
 
-  /** Those that are tried together have one `batch`, so that their reader is woken once. */
+  /** Sends a message again that hasn't left. Those that are tried together have one `batch`, so that their reader is woken once. */
   async retryStuck(conversation: Conversation, message: Message, batch?: string): Promise<void> {
     const { log, messagePins, messageStore, outgoing, takenBack } = this.app;
     const chat = conversation.contact.id;

@@ -100,7 +100,7 @@ test("a device that a new PIN signed out says so, and is back once it is typed",
 
   const asked = answer(b, { pin: second });
   const back = accountPin.signInAgainWithPin();
-  // Else its alerts would come up, which it can't answer yet.
+  // Otherwise its alerts would come up, which it can't answer yet.
   expect(accountPin.isSignedOut).toBe(true);
   await back;
   await b.clock.skip(seconds(10));

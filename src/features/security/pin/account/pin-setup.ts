@@ -154,7 +154,7 @@ export function tellSaved(here: Place, isFirst: boolean): void {
   showVelmuraSnack(here, words, { kind: "success", duration: namesLast, action });
 }
 
-/** Those that the new PIN puts out until it is typed there. None while the account doesn't have it. */
+/** The devices that the new PIN puts out until it is typed there. None while the account doesn't have it. */
 function otherDevices({ accountPin, connection, devices, newWords }: AppState): string[] {
   if (accountPin.pinWaits || connection.isLeftOut || newWords.keysOutdated) return [];
   const others = devices.speaking.filter(({ device_id }) => device_id !== devices.deviceId);

@@ -62,7 +62,7 @@ export function VelmuraColourPicker({ initial, onChanged }: VelmuraColourPickerP
           capitalization="characters"
           value={typed}
           onChange={type}
-          // Else it would take the last whole code in place of what stands there.
+          // While the code isn't whole, Enter does nothing. It would take the last whole code in place of what stands there.
           onEnter={isBad ? () => {} : undefined}
           limit={(_, text) => text.replace(/[^#\da-f]/gi, "").slice(0, "#RRGGBB".length)}
           problem={isBad ? "Six letters or numbers, 0–9 and A–F, like 3A7BD5" : undefined}

@@ -23,7 +23,7 @@ const plainId = /^[\w-]+$/;
 /** The user's marks in communities. Nobody can link them to each other, or to the user's @handle. */
 export class MyMarks extends Family {
   readonly #rings = new WeakMap<VelmuraIdentity, RecentMap<MemberKeys>>();
-  /** Those that come of stored keys: whoever leaves and comes again may have others under the same number. */
+  /** Member keys that come of stored keys: whoever leaves and comes again may have others under the same number. */
   readonly #kept = new WeakMap<object, MemberKeys>();
   /** The marks before those, once somebody has asked for them. */
   readonly #had = new WeakMap<object, ReadonlyMap<string, MemberKeys>>();

@@ -1,6 +1,6 @@
 import type { Membership } from "#records/zidure/communities/membership.ts";
 
-/** Those with these words in their names and one of these topics, by their titles. A community without topics has them all. */
+/** The communities with these words in their names and one of these topics, by their titles. A community without topics has them all. */
 export function narrowed(
   memberships: readonly Membership[],
   query: string,

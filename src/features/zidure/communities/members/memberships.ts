@@ -15,7 +15,7 @@ export class Memberships extends Family {
   /** Communities that were opened without joining, as anybody sees them. */
   readonly #visited = this.untilLock(new Map<string, Membership>());
 
-  /** Those that the user has joined, asked to join or was a member of. */
+  /** The communities that the user has joined, asked to join or was a member of. */
   get mine(): ReadonlyMap<string, Membership> {
     return this.app.zidure.holdings.communities.value;
   }

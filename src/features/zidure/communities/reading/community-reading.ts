@@ -50,7 +50,7 @@ export class CommunityReading extends Family {
   #asked = 0;
   /** From which number on an answer counts. */
   #counting = new WeakMap<Membership, number>();
-  /** Those whose posts are here. The lock takes them away. */
+  /** The memberships whose posts are here. The lock takes them away. */
   readonly #fetched = new WeakSet<Membership>();
   /** The posts that came with the last refresh. */
   readonly #newest = new WeakMap<Membership, ReadonlySet<string>>();

@@ -28,7 +28,7 @@ import { useFetched } from "./use-fetched.ts";
 
 interface PeopleProps {
   community: string;
-  /** Those who are banned, rather than the members. */
+  /** Shows who is banned, rather than the members. */
   banned: boolean;
 }
 

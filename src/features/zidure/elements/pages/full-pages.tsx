@@ -59,7 +59,7 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     if (!(next instanceof HTMLElement)) return;
     aim.current = { page, from: scrollTop };
     next.scrollIntoView({ behavior: "smooth" });
-    // Else the next key would press what the user has left behind.
+    // Otherwise the next key would press what the user has left behind.
     if (!pages.current?.contains(document.activeElement)) return;
     next.inert = false;
     next.focus({ preventScroll: true });

@@ -11,7 +11,7 @@ interface Movement {
   /** Its strongest event, and the weakest since then. */
   peak: number;
   low: number;
-  /** Else the browser scrolls by it. */
+  /** The movement turns a page. Otherwise the browser scrolls by it. */
   turns: boolean;
 }
 

@@ -78,7 +78,7 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
       voice && !had ? (["Your profile {0} is live", PublicEcho.display(voice)] as const) : undefined;
     tellOutcome(here, photoRefusal, saved ?? "Your profile is saved");
   });
-  // Else what comes of it would be lost.
+  // The page can't be left while it is being saved: what comes of that would be lost.
   useNoWayBack(save.busy);
   useChangedForm(!sameData(inOrder(form), inOrder(stored)) && !save.busy);
 

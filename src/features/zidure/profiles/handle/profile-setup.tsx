@@ -80,7 +80,7 @@ export function V4ProfileSetup({ onDone, begun }: V4ProfileSetupProps) {
     setAsked({ handle });
   });
 
-  // Else somebody who has left would have a public name all the same, and nobody would tell them.
+  // The page can't be left while the profile is being made: somebody who did would have a public name all the same, and nobody would tell them.
   useNoWayBack(next.busy);
   const isTyped =
     name !== (voice?.title ?? "") || dm !== (voice?.dm ?? false) || (!voice && asked.handle !== "");

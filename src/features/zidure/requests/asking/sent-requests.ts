@@ -207,7 +207,7 @@ export class SentRequests extends Keeper {
     return [...this.#sent.value.values()].find((sent) => sent.token === token);
   }
 
-  /** Those that nobody has answered in time. */
+  /** Takes away requests that nobody has answered in time. */
   #sweep(): void {
     const now = this.app.connection.sharedNow;
     for (const [voice, { account, at }] of this.#sent.value)
