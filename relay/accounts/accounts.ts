@@ -101,7 +101,7 @@ export class Accounts {
     online.end(account);
   }
 
-  /** Its data region. Whoever runs the relay may have named one for all who have none. */
+  /** The data region of an account. Whoever runs the relay may have named one for all who have none. */
   regionOf(account: string): string | undefined {
     const { numberCheck, store } = this.relay;
     const sql = "SELECT region FROM accounts WHERE id = ?";

@@ -273,8 +273,8 @@ export class Rotations {
     // Whoever knew the old words may have enrolled a key of which the owner's devices know nothing.
     website.turnOff(account);
     store.run("UPDATE accounts SET lost_verifier = ? WHERE id = ?", lost_verifier, account);
-    // They have no words any more, and sign in with their own keys until they get the account's new ones. So does the one
-    // that asked, if it has lost the new words.
+    // The account's other devices have no words any more, and sign in with their own keys until they get the new ones. So does
+    // the device that asked, if it has lost the new words.
     const sql = "UPDATE devices SET role = 'linked' WHERE account = ? AND (id != ? OR cert IS NOT NULL)";
     store.run(sql, account, device);
     tokens.endOthers(account);

@@ -194,7 +194,7 @@ export class Blobs {
       if (blob.holders > 2) {
         const sql = "UPDATE blobs SET until = min(until, ?), latest = min(latest, ?) WHERE id = ?";
         store.run(sql, until, until, blob.id);
-        // They have served, and whoever said it now would add another one without being counted.
+        // The marks have served. A device that marks the file from now on only adds another one, which isn't counted.
         store.run("DELETE FROM blob_marks WHERE blob = ?", blob.id);
       } else store.run("DELETE FROM blobs WHERE id = ?", blob.id);
       this.files.clear();

@@ -67,7 +67,7 @@ export class Guest extends WatchedSocket {
   constructor(
     socket: WebSocket,
     readonly identity: string,
-    /** Its line into the internet. */
+    /** The guest's line into the internet. */
     readonly from: string,
     private readonly room: Room,
     address: MediaAddress,
@@ -308,7 +308,7 @@ export class Guest extends WatchedSocket {
     });
   }
 
-  /** Its section no longer sends. */
+  /** The section of the connection that carried this track no longer sends. */
   #unpublish(publication: Publication): void {
     const { sid } = publication.info;
     this.published.delete(sid);

@@ -69,7 +69,7 @@ export class WakeLine extends WatchedSocket {
       this.#afterPause = clock.after(pause, () => this.#lookForRings());
       return;
     }
-    // Its caller may have vanished without a word.
+    // The caller may have vanished without a word, so the ring ends by itself.
     this.#ringOver?.stop();
     this.#ringOver = clock.after(ringLasts, () => this.#lookForRings());
     this.#lastRing = { offer, at: clock.steady() };

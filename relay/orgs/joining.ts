@@ -80,7 +80,7 @@ export class Joining {
       const isRaised = isIn && code.role === "admin" && person.role !== "admin";
       if (isIn && code.member === null && !isRaised) throw new Refusal(409, "already");
 
-      // Its box has lasting keys, and a code is much easier to guess than those.
+      // The code's box has lasting keys, and a code is much easier to guess than those.
       store.run("UPDATE codes SET used_by = ?, box = '' WHERE hash = ?", mark, hash);
       const role = isIn && !isRaised ? person.role : code.role;
       if (isIn) {

@@ -164,7 +164,7 @@ export class Posts {
     const found = store.all<Found>(`${those} AND id = ?`, echo, id);
     for (const post of found) {
       if (found.length >= mostReplies) break;
-      // Their own replies follow, since they now stand at the end.
+      // The replies to these follow, since they now stand at the end.
       found.push(...store.all<Found>(`${those} AND parent = ? LIMIT ${mostReplies}`, echo, post.id));
     }
     return found;

@@ -193,7 +193,7 @@ export class AppState extends AppStateBase {
   readonly appLock = new AppLock(this);
   readonly biometrics = new BiometricAuth(this);
   readonly recovery = new Recovery(this);
-  /** Its list is there before the families that look into it. */
+  /** Comes before the families that look into its list. */
   readonly formerKeys = new FormerKeys(this);
   readonly newWords = new NewWords(this);
   readonly connection = new RelayConnection(this);

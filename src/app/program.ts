@@ -188,7 +188,7 @@ export class Program extends ChangeNotifier {
     return this.#turns.run(async () => {
       if (task.slot === this.app.slot) return;
       await runAlone(beside, build, task, this.app.ended);
-      // Its words have come into memory.
+      // The other account, which ran beside this one, has brought its words into memory.
       forgetSeed();
       if (await this.secureStoreOf(task.slot).onboarded.read()) return;
       await this.accountSlots.forget(task.slot);

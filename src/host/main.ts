@@ -196,7 +196,7 @@ async function startHost(before: Running | undefined, options: Omit<HostOptions,
   const others = Array.from({ length: 100 }, (_, index) => firstPort + index);
   for (const port of usual ? [usual, ...others] : others) {
     try {
-      // Its windows are still at its port. On any other, only whoever has taken that one would come with its secret.
+      // Windows of the earlier run are still at its port. At another port, only whoever has taken the earlier one would come with its secret.
       const earlierSecret = port === before?.port ? before.secret : undefined;
       return await Host.start({ ...options, port, earlierSecret });
     } catch (error) {

@@ -43,7 +43,7 @@ export class PackShelf {
     private readonly shelf: Shelf,
   ) {}
 
-  /** Its JSON, which nobody has signed or checked. Nothing when it can't be one. */
+  /** Fetches the shelf's index, which nobody has signed or checked. Gives nothing when it isn't an object. */
   async index(): Promise<Record<string, unknown> | undefined> {
     const { http, platform } = this.program;
     const { name, whenEmpty } = this.shelf;

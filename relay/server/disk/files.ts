@@ -98,7 +98,7 @@ export class Files {
   /** Deletes the files of rows that are gone, once no fault can bring those back. */
   clear(): void {
     this.#clearing ??= this.#deleteEnded()
-      // They are tried again with the next ones, or at the next sweep.
+      // What couldn't be deleted is tried again with the next files, or at the next sweep.
       .catch(() => {})
       .finally(() => {
         this.#clearing = undefined;

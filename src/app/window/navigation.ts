@@ -67,7 +67,7 @@ export class Navigation extends Family {
     return this.#jumpWire;
   }
 
-  /** Its id, if it is loaded. */
+  /** Gives the id of the message to which a link or notice has led, if it is loaded. */
   takeNavJumpMessage({ messages }: Conversation): string | undefined {
     const wire = this.#jumpWire;
     this.#jumpWire = undefined;

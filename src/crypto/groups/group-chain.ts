@@ -49,7 +49,7 @@ export function endedWith(chain: GroupChainOut, now: number): EndedChain[] {
   return [...chain.earlier, chain].filter((ended) => !isOld(ended, now)).slice(-mostEarlier);
 }
 
-/** Its sender writes with another one by now, or not at all. */
+/** Whether a chain is so old that its sender writes with another one by now, or not at all. */
 export function isOld({ at }: Pick<GroupChainOut, "at">, now: number): boolean {
   return now - at > oldestChain;
 }
@@ -207,7 +207,7 @@ export class GroupChainIn implements ChainIn {
     return index < 0 ? undefined : index;
   }
 
-  /** Its key is gone. */
+  /** Whether the key for this index is gone, since a message was opened with it. */
   isSpent(index: number): boolean {
     return index < this.next && !this.skipped.has(index);
   }

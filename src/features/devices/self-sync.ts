@@ -19,7 +19,7 @@ import { readAccountName } from "#records/wire-names.ts";
 
 /** So many copies are remembered for a device that turns out to have missed them. */
 const mostRemembered = 200;
-/** They don't say when they were made, so an old one would undo what was chosen since. */
+/** Settings without a time: an old copy would undo what was chosen since. */
 const undated = ["keeporig", "webkey"];
 
 interface SentCopy {

@@ -65,7 +65,7 @@ export abstract class ThisDevice extends Family {
   #registrations = new Rounds(() => this.#register());
   #approvalPoll: Timer | undefined;
   #refusalRetry: Timer | undefined;
-  /** They go with the identity, which the lock takes out of memory. */
+  /** These keys go with the identity, which the lock takes out of memory. */
   readonly #v2Keys = new WeakMap<VelmuraIdentity, V2Keys>();
 
   abstract refreshDevices(): Promise<boolean>;

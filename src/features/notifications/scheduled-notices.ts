@@ -24,7 +24,7 @@ export interface CallReminder {
   readonly later?: readonly number[];
 }
 
-/** Its id is its payload too. Its words are put into the language of the moment in which it is shown. */
+/** A notice that is shown at a set time. Its id is its payload too. Its words are put into the language of the moment in which it is shown. */
 interface ScheduledNotice {
   readonly id: string;
   readonly at: number;

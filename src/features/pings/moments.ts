@@ -48,7 +48,7 @@ export function defaultAt(now: number): number {
   return inAnHour(now, Math.ceil);
 }
 
-/** They count days on the calendar: one on which the clocks change isn't 24 hours long. */
+/** Times that are offered for a ping. They count days on the calendar: one on which the clocks change isn't 24 hours long. */
 export const quickChoices: Readonly<Record<string, (now: number) => number>> = {
   "In 1 hour": (now) => inAnHour(now, Math.floor),
   "This evening": (now) => (onDay(now, 0, 18) > now ? onDay(now, 0, 18) : onDay(now, 1, 18)),

@@ -54,7 +54,7 @@ function PingDetail({ ping, close }: { ping: Ping } & PageProps<Choice>) {
   const { action, at, conversationId, done, id, messageId } = ping;
   const chat = useChatOf(conversationId);
   const quote = useApp(({ pings, safety }) => {
-    // Its message may be taken back while the sheet is open.
+    // The ping's message may be taken back while the sheet is open.
     const preview = pings.pingById(id)?.preview;
     if (!preview) return undefined;
     const message = chat?.chat.messages.find((one) => one.id === messageId);

@@ -82,7 +82,7 @@ export class Pings extends Family {
     await this.#edit(id, { done }, done ? "done" : "undone");
   }
 
-  /** Its message stays. */
+  /** Deletes a ping. The message at which it was set stays. */
   async deletePing({ id }: Ping): Promise<void> {
     await this.#change((pings) => pings.filter((ping) => ping.id !== id));
     await this.app.notices.scheduled.cancelPing(id);

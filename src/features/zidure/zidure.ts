@@ -56,7 +56,7 @@ import { Wallet } from "./wallet/wallet.ts";
 
 /** The public side: people post there under a name or a mark, and nobody learns which account that is. */
 export class Zidure extends Door {
-  // They are read before the others look into them.
+  // These documents are read before the other parts look into them.
   readonly publicDocument = new KeptDocument(this.app, "public");
   readonly v4Document = new KeptDocument(this.app, "v4");
   readonly seenDocument = new KeptDocument(this.app, "seen");

@@ -262,7 +262,7 @@ export const surface = {
     close: "data",
   } satisfies Every<Remote<RowFile>>,
   messageStores: { of: "messageStore" } satisfies Every<MessageStores>,
-  /** Its other operations give data. */
+  /** Operations of the message store that aren't named here give data. */
   messageStore: {
     onError: "kept",
     onReferences: "kept",

@@ -19,7 +19,7 @@ export function pageDesk(browser: Browser, clipboard: HostClipboard): Desk {
     },
     paste: () => navigator.clipboard.readText(),
     async clipboardFiles() {
-      // They go first: beside a file, some systems have a picture of its icon.
+      // Files go first: beside a file, some systems have a picture of its icon.
       const copied = waitingAt(await clipboard.files());
       if (copied.files.length > 0 || copied.folders > 0) return copied;
       const type = "image/png";

@@ -15,7 +15,7 @@ function mentionsOf(text: string): string[] {
   return firstOf(text, mention);
 }
 
-/** Its hashtags, in lower case and without their sign; at most five. */
+/** The hashtags of a text, in lower case and without their sign; at most five. */
 function tagsOf(text: string): string[] {
   return firstOf(text, hashtag);
 }

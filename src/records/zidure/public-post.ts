@@ -193,7 +193,7 @@ export const EchoPost = {
   isFlash: ({ kind }: EchoPost) => kind === "flash",
   photoIn: ({ pn, pph }: EchoPost, echo: string) => PnPhoto.of(echo, pn, pph),
 
-  /** Its likes, halved with each half-life of the echo that has passed. */
+  /** The likes of a post, halved with each half-life of the echo that has passed. */
   amplitude({ amp, created }: EchoPost, halfLifeDays: number, now: number): number {
     const days = Math.trunc((now - created) / minute) / 1440;
     return amp * 2 ** (-days / Math.max(halfLifeDays, 1));

@@ -166,7 +166,7 @@ class ChainOfDevice {
     this.#contacts.set(id, { account: asText(account)?.slice(0, longestId) || undefined, title });
   }
 
-  /** They lie one behind the other, so after one without a length nobody knows where the next begins. */
+  /** Reads the files of the archive. They lie one behind the other, so after one without a length nobody knows where the next begins. */
   #takeFiles(json: JsonWalk, { at, backup }: Origin): void {
     let isKnown = true;
     for (const _ of json.elements()) {

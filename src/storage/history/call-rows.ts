@@ -55,7 +55,7 @@ export function deleteCallsWith(db: Database, peer: string): void {
   db.run("DELETE FROM call_log WHERE peer = ?", peer);
 }
 
-/** They are with the same person, under another account. */
+/** Moves calls to another account of the same person. */
 export function callsGoTo(db: Database, from: string, to: string): void {
   db.run("UPDATE call_log SET peer = ? WHERE peer = ?", to, from);
 }

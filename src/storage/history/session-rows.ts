@@ -57,7 +57,7 @@ function noteAnswered(db: Database, { address, ek }: AnsweredSession): void {
   );
 }
 
-/** Their hashes, the last one at the end. */
+/** The hashes of envelopes that were opened, the last one at the end. */
 export function loadOpened(db: Database): string[] {
   return db.lists("SELECT hash FROM opened_envelopes ORDER BY seq").map(([hash]) => String(hash));
 }

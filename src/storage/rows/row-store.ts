@@ -92,7 +92,7 @@ export class RowStore extends RowCatalogue {
   async close(): Promise<void> {
     this.#state = "closed";
     await this.saved().catch((error) => logError(this.app.log, "rows_write_fail", error));
-    // Its thread, or the way to it, may be gone already.
+    // The file's thread, or the way to it, may be gone already.
     await this.#file.close().catch(() => {});
   }
 

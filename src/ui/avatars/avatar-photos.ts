@@ -16,7 +16,7 @@ const smallSize = 128;
 
 /** The pictures of people and groups. They lie sealed on disk, and each is opened once for all views that show it. */
 export class AvatarPhotos extends Family {
-  /** Their addresses by their paths and sizes, the oldest first. */
+  /** The addresses of opened photos by their paths and sizes, the oldest first. */
   readonly #opened = this.untilLock(new Map<string, string>());
   #opening = new Map<string, Promise<string | undefined>>();
 

@@ -45,7 +45,7 @@ const bare = (text: string) => text.replace(anyTone, "").replaceAll("\uFE0F", ""
 /** More than these nobody looks through. */
 const most = 60;
 
-/** Its letters and digits alone: "One o’clock" is "one o clock". */
+/** The letters and digits of a text alone: "One o’clock" is "one o clock". */
 const plain = (text: string) =>
   text
     .toLowerCase()

@@ -49,7 +49,7 @@ export function WallpaperPainting({ wallpaper, ground, opacity = 0.07 }: Wallpap
   return <Painting paint={paint} />;
 }
 
-/** Its bytes once they are read. A picture whose file is gone has none. */
+/** The bytes of a sealed picture once they are read. A picture whose file is gone has none. */
 export function useSealedPicture(picture: SealedPicture | undefined): Picture | undefined {
   const { storage } = useAppState();
   const [bytes, setBytes] = useState<Picture>();

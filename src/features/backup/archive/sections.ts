@@ -28,7 +28,7 @@ interface Section {
   readonly goesFirst?: boolean;
 }
 
-/** They travel between the user's devices too. */
+/** The list of recorded calls also travels between the user's devices. */
 export const recordedCalls = callSection("recording_index", ({ recordings }) => recordings, "recordings");
 
 /**
@@ -81,7 +81,7 @@ export const sections: readonly Section[] = [
     }),
     async restore({ blocks, book }, fields) {
       for (const [account, flags] of asMap(fields.blocks, asInteger)) {
-        // They may have been let in again since.
+        // Somebody whom the backup has as blocked may have been let in again since.
         if (blocks.isBlocked(account) || blocks.flagsFor(account) !== 0 || book.last("block", account))
           continue;
         await blocks.follow(account, { parts: flags > 0 ? flags : blockedWholly, earlier: [] });

@@ -33,7 +33,7 @@ export class Deletion extends Family {
     if (program.lostRun.lostPhase !== "none") return undefined;
     // Until older backups open again, nobody knows which are still needed.
     if (orgs.archiveOn || accountPin.oldBackupsClosed) return undefined;
-    // They may have what can't be read here any more.
+    // The backups may have messages that can't be read here any more.
     if (backups.archives.lacksMessages) return undefined;
     if (!(await backups.spared.isDeletable(chain))) return undefined;
     if (await this.isOwn(chain)) return new Permit(chain);

@@ -4,7 +4,7 @@ import { Family } from "#core/family.ts";
 export class RestoreOffer extends Family {
   /** Before all else, they are to say whether a backup is restored. */
   restoreOfferDue = false;
-  /** They began without one, and the chats say why there are none. */
+  /** The user has begun without a backup, and the list of chats says why there are none. */
   postRestoreNotice = false;
 
   override async load(): Promise<void> {

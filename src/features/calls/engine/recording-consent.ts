@@ -138,7 +138,7 @@ export class RecordingConsent {
     const { call } = this;
     const { recording, recordingAsked } = call.state;
     call.set({ recordingApproved: false });
-    // They may not have heard that it has stopped, and would say stop for the rest of the call.
+    // The peer may not have heard that the recording has stopped, and would say stop for the rest of the call.
     if (!recording && !recordingAsked) call.send({ kind: "rec_off" });
     if (!recording) return;
     call.log("rec_revoked");

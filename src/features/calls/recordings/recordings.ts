@@ -62,7 +62,7 @@ export class Recordings extends Family {
     log("call", "rec_renamed");
   }
 
-  /** Its notes stay. */
+  /** Deletes a recording. Notes that were taken at the call stay. */
   async delete(name: string): Promise<void> {
     const { log, rows, storage } = this.app;
     const recording = rows.recordings.get(name);

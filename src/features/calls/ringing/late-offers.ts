@@ -33,7 +33,7 @@ export class LateOffers extends Family {
     });
   }
 
-  /** Their offers are gone from the relay, and the history is about to close. */
+  /** Settles all rings that still wait: their offers are gone from the relay, and the history is about to close. */
   override hangUp(): void {
     for (const name of this.#held.keys()) this.#settleStaleRing(name, "noAnswer");
   }

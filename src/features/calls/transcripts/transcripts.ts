@@ -96,7 +96,7 @@ export class Transcripts extends Family {
     this.app.log("call", "transcript_renamed");
   }
 
-  /** Its translations go with it. */
+  /** Deletes a transcript with its translations. */
   async deleteTranscript(name: string): Promise<void> {
     const { rows, storage } = this.app;
     const gone = [...rows.transcripts.all].flatMap(([one, { from }]) =>

@@ -13,7 +13,7 @@ interface MessageStatusIconProps {
 const ring = "M3.6,12 a8.4,8.4 0 1 0 16.8,0 a8.4,8.4 0 1 0 -16.8,0";
 const clock = `${ring} M12,7.4 L12,12 L15,14.2`;
 
-/** They differ in shape, since a bubble can have any colour. */
+/** The signs of a message's status. They differ in shape, since a bubble can have any colour. */
 const signs = {
   sending: { name: "Sending", path: clock },
   sent: { name: "Sent", path: "M4.5,13 L9.5,18 L19.5,6.5" },

@@ -20,7 +20,7 @@ import { usePaste } from "./attach/use-paste.ts";
 import { takeKey } from "./field-keys.ts";
 import styles from "./message-field.module.css";
 
-/** They turn the chat where the text itself has no further page. */
+/** These keys turn the pages of the chat where the text itself has no further page. */
 const pageKeys: Partial<Record<string, 1 | -1>> = { PageDown: 1, PageUp: -1 };
 
 /** The text of the next message. It grows to five lines. */

@@ -206,7 +206,7 @@ export class DeviceLink extends Family {
     await devices.revokeDevice(await devices.ensureDeviceId());
   }
 
-  /** Its account has let a device in again, which has all that it had. */
+  /** The account has let this device in again, which still has all that it had. */
   async #comeBack(payload: Payload = {}, goesAlong: boolean): Promise<boolean> {
     const { connection, log, secureStore } = this.app;
     await takePayloadAgain(this.app, payload, await this.#accept(payload));

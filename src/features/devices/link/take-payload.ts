@@ -121,6 +121,6 @@ async function forgetUnusedWords(app: AppState): Promise<void> {
   await secureStore.mnemonic.remove();
   forgetSeed();
   app.identity = undefined;
-  // Its history is empty, and nothing opens it any more.
+  // The history of that account is empty, and nothing opens it any more.
   await storeBoot.eraseHistory();
 }

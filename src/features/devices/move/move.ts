@@ -98,7 +98,7 @@ export class Move extends Family {
     const isMove = typeof device === "string" && typeof sid === "string";
     await this.#keep(isMove ? { sid, isOld: false, other: device, there: [], lacksSome: false } : undefined);
     if (isMove) await this.app.recovery.pieces.takeAlong(pieces);
-    // They travel by themselves only in a move.
+    // Missed chats travel by themselves only in a move.
     else await this.app.losses.note("missed_chats");
     this.goOn();
   }

@@ -14,7 +14,7 @@ export interface DeviceWarning {
 /** In place of a list, until the relay has told of any in this run. */
 export const devicesUnknown = "Your devices show here once Velmura is connected.";
 
-/** Its certificate has run out. */
+/** For a linked device whose certificate has run out. */
 export const notLinkedNow =
   "Open Velmura on a device that keeps your 12 words now, or type them here: this device is not linked until then.";
 

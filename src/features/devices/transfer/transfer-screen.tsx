@@ -138,7 +138,7 @@ function Progress({ close }: PageProps<number>) {
   );
 }
 
-/** They never travel with the chats. */
+/** Says that the 12 words are missing on the new device. They never travel with the chats. */
 function WordsMissing({ isSender }: { isSender: boolean }) {
   return (
     <>

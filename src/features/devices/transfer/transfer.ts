@@ -255,7 +255,7 @@ export class Transfer extends Family {
 
   async #receiveInto(engine: TransferEngine, from: string): Promise<void> {
     const { linking, losses, storage } = this.app;
-    // Its name comes from here, whatever the other device calls the move.
+    // The file is named here, whatever the other device calls the move.
     const path = await storage.newScratchFile("transfer.velmura");
     try {
       await engine.startReceive(path, (archive, signal) => this.#bringIn(archive, signal));

@@ -34,7 +34,7 @@ export function AuthorSection<Author>({ label, authors, keyOf, children }: Autho
 }
 
 interface AuthorLineProps {
-  /** Their picture in its ring. */
+  /** The author's picture in its ring. */
   ring: ReactNode;
   name: Words;
   note: Words;

@@ -83,7 +83,7 @@ export class Remaking extends Family {
     const out = isAdmin(group, me) ? own : former.out;
     if (!out) return;
     rows.formerMembers.set(chat, new Map(known).set(account, { isTold: true }));
-    // They were still in the group when whoever removed them was made an admin.
+    // The former member was still in the group when whoever removed them was made an admin.
     const appointing = former.out ? groups.courses.appointing(id, former.out, theirs) : [];
     const items = [...appointing, out].map(({ e, meta, sig }) =>
       newItem("groupState", { chat, to: account }, { grp: { id, e }, grp_meta: meta, sig }),

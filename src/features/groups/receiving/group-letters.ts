@@ -103,7 +103,7 @@ export class GroupLetters extends Family {
       if (mark.e < exit.e) return undefined;
       const listed = groups.groupOf(mark.id)?.members ?? [];
       await groups.remaking.sayThatILeft(mark, from, { listed, unaware: [from] });
-      // They may have been let in again, which is on its way.
+      // The user may have been let in again, and the news of it is on its way.
       return mark.e > exit.e ? { lacks: "state" } : undefined;
     }
     const group = groups.groupOf(mark.id) ?? (await this.#beginProvisional(mark.id, letter));

@@ -83,7 +83,7 @@ async function placeOwnCopy(
   const read = await admitted(app, letter.from, arrived, { groupId: group.id, sentAt: letter.sentAt });
   if (!read) return;
   const chat = await chatOf(app, group);
-  // Their receipts may have come before the copy.
+  // The members' receipts may have come before this copy of the user's own message.
   groups.welcome.admit(group.id);
   const deliveries = new Map(
     group.members.flatMap((member): [string, number][] => {

@@ -1,8 +1,8 @@
 /** Who gets a body in which way. Each list keeps the order of the recipients. */
 export interface SendPlan {
-  /** They could read the group's envelope, once they have the chain. */
+  /** Members who could read the group's envelope once they have the chain. */
   readonly give: string[];
-  /** They have the chain. */
+  /** Members who have the chain. */
   readonly sealed: string[];
   readonly pairwise: string[];
 }

@@ -55,7 +55,7 @@ export class Adoption extends Family {
     if (this.#isOutdated(groups.groupOf(mark.id), mark.e, state)) return;
     // Before the turn, since the author's key may have to be fetched.
     const proof = await this.#verifyGroupMeta(sender, state, asText(sig));
-    // Its author may have moved to new words since. From themselves it needs no signature.
+    // A state's author may have moved to new words since. If they bring it themselves, it needs no signature.
     if (!proof) return groups.states.groupEpochCheck(state.by, mark);
     const kept = inKeptForm(state);
     const at = Math.min(relayAt ?? connection.sharedNow, connection.sharedNow);
@@ -367,7 +367,7 @@ export class Adoption extends Family {
     const wasIn = isMember(before, me);
     if (counts) return isIn && !wasIn && isLast;
     const exit = rows.groupExits.get(id);
-    // They may pass on again what they told before.
+    // Those who ran the group when the user went may pass on again what they told before.
     if (isLast && exit?.admins.includes(state.by)) return e > exit.e;
     // Somebody may have been quicker than the admin, with a group of the same id.
     if (wasIn) return isLast && gate.admits(state.by) && !groups.isWelcome(before);

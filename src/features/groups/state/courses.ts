@@ -112,7 +112,7 @@ export class Courses extends Family {
     return groupAfter(settled, recent);
   }
 
-  /** They were in the group, and aren't any more. */
+  /** Whether an account was in the group, and isn't any more. */
   isFormer(group: Group, account: string): boolean {
     const { recent, settled } = this.of(group);
     const known = [settled, ...recent.map(({ state }) => state)];

@@ -132,7 +132,7 @@ export class GroupStates extends Family {
       .map(async (group) => {
         const body = { grp: groupMark(group), ctl: { op: "grp_sync" } };
         const ask = async (member: string) => {
-          // They may have another computer by now.
+          // The member may have another computer by now.
           await peerDevices.ensurePeerDeviceBundles(member);
           await outgoing.sendOnce(member, body, { late: noLimit, exception: "member" });
         };

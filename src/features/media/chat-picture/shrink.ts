@@ -21,7 +21,7 @@ export async function shrinkChatPicture(
   }
 }
 
-/** Its sender has shrunk it already. Encoding it again would only cost quality, and can't be done without a window. */
+/** Whether a picture's sender has shrunk it already. Encoding it again would only cost quality, and can't be done without a window. */
 export function isShrunk(bytes: Uint8Array): boolean {
   const header = readPictureHeader(bytes);
   if (header?.type !== scaling.type || bytes.length > mostBytes) return false;

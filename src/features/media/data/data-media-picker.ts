@@ -71,7 +71,7 @@ export async function pickPhotoFromData(here: Place): Promise<Uint8Array | undef
   return bytes;
 }
 
-/** They are shared: don't change them. */
+/** The bytes of an item's file. They are shared: don't change them. */
 export async function dataItemBytes(
   { media }: AppState,
   { convo, message }: DataPick,

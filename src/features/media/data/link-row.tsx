@@ -36,7 +36,7 @@ export function LinkRow({ convo, message, tabIndex }: ItemViewProps) {
   }));
   const buildPreview = useAction(async () => {
     const { conversations, linkCards } = here.app;
-    // Its chat may have loaded it since the row was drawn.
+    // The chat may have loaded the message since the row was drawn.
     const loaded = conversations.asItStands(convo, message);
     if (!(await linkCards.buildCardForSent(convo, loaded ?? message)))
       tell(here, "No preview could be built for this link.", "error");

@@ -115,7 +115,7 @@ async function rename(here: Place, { convo, message }: DataPick): Promise<void> 
     maxLength: 60,
   });
   const { conversations, media } = here.app;
-  // Its chat may have loaded it since the card was drawn.
+  // The chat may have loaded the message since the card was drawn.
   const loaded = conversations.asItStands(convo, message);
   if (name !== undefined) await media.files.renameMedia(convo, loaded ?? message, name);
 }

@@ -64,7 +64,7 @@ export class MediaStream extends Family {
     else URL.revokeObjectURL(address);
   }
 
-  /** Its message is gone. What may be seen once is left to its player, and so is what plays from memory. */
+  /** Ends what plays of a message that is gone. What may be seen once is left to its player, and so is what plays from memory. */
   end({ id }: Message): Promise<void> {
     return this.#release(({ messageId, stream, viewOnce }) => messageId === id && !!stream && !viewOnce);
   }

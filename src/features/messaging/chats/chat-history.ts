@@ -12,7 +12,7 @@ import type { Found, SearchPart, SearchPlace } from "#storage/history/messages/m
 import { cardSays, isMute } from "../kinds/cards.ts";
 import { kindOf, messageKinds } from "../kinds/message-kinds.ts";
 
-/** Their text is data. */
+/** The kinds of messages whose text is data. */
 const cards = mediaKinds.filter((kind) => messageKinds[kind].text === "data");
 
 /** How many messages a page of a chat has at most. */

@@ -146,7 +146,7 @@ export class Absence extends Family {
     const { controls, outbox, peerDevices, receipts } = this.app;
     for (const account of people) {
       await peerDevices.ensurePeerDeviceBundles(account);
-      // Their certificates have run out. They have been away for longer, and ask once they are back.
+      // Somebody whose certificates have run out has been away for longer, and asks once they are back.
       if (this.#isGoneFor(account, 60 * day)) continue;
       await outbox.missed.send(account);
       for (const { id } of peerDevices.peerDevices.get(account) ?? [])

@@ -84,7 +84,7 @@ export class RelayConnection extends Family {
   readonly #leads = new Serial();
   readonly #clockLead = new ClockLead(this.app.clock, (lead, before) => {
     const keep = async () => {
-      // Its clock was ahead, and has come nearer to this computer's. One that falls behind may itself be wrong.
+      // The relay's clock was ahead, and has come nearer to this computer's. A clock that falls behind may itself be wrong.
       if (Math.abs(lead) < -before) await this.app.chatHistory.dateNoLater();
       // Not before, or what was dated by the old one would stay so if the program ends meanwhile.
       await this.app.secureStore.clockLead.save(lead);
@@ -304,7 +304,7 @@ export class RelayConnection extends Family {
     this.app.changed();
   }
 
-  /** Its relay has the account, which stays there from now on: whatever is named later is for others. */
+  /** The account is at this relay, and stays there from now on. Relays that a build or a link names later are for others. */
   async stayHere(): Promise<void> {
     const { program, secureStore } = this.app;
     if (!(await secureStore.relayUrl.read())) await secureStore.relayUrl.save(relayToKeep(program.build));

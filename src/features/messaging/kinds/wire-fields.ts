@@ -24,7 +24,7 @@ export function cutTo(length: number) {
   );
 }
 
-/** Its length is looked at first, since each item costs time. */
+/** A list of at most `most` items. Its length is looked at first, since each item costs time. */
 export function listOf<Item extends v.GenericSchema>(item: Item, most: number) {
   return v.pipe(
     v.custom<v.InferInput<Item>[]>((list) => Array.isArray(list) && list.length <= most),

@@ -86,7 +86,7 @@ export class Profile extends Family {
         { to, ctl: changes },
       ]),
     );
-    // Their keys may have to be fetched first, one after the other.
+    // One after the other, since the keys of these people may have to be fetched first.
     for (const fellow of all.filter((account) => !friends.includes(account)))
       await controls.sendControl(fellow, changes, { late: noLimit, exception: "member" });
   }

@@ -450,7 +450,7 @@ export class Incoming extends Family {
     const names = { nickname, handle: `velmura:${nickname}` };
     // An account may be called like the number of somebody else's chat.
     const id = /^\d+$/.test(accountId) ? conversations.newChatId() : `c${accountId}`;
-    // Its messages decide where the list has it. One of which another device has told may have none for a long time.
+    // The chat's messages decide where the list has it. A chat of which another device has told may have none for a long time.
     const conversation = conversations.create({ id, ...names, online: false, accountId }, { sortTs: 0 });
     log("msg", "convo_auto", { from: shortId(accountId) });
     return conversation;

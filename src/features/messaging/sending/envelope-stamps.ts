@@ -30,7 +30,7 @@ export class EnvelopeStamps {
   /** For notes of origin, which are made when the relay asks for them. */
   escrowPub: Uint8Array | undefined;
   originTagsOn = false;
-  /** They go with the identity, which the lock takes out of memory. */
+  /** These keys go with the identity, which the lock takes out of memory. */
   readonly #bindKeys = new WeakMap<VelmuraIdentity, { desk: AbuseKey; key: Uint8Array }>();
   /** By wire id, since all copies of a message carry the same note. */
   #origins = new Map<string, string>();

@@ -43,7 +43,7 @@ export class Gate extends Family {
   admits(peer: string, exception?: GateException): boolean {
     const { blocks, conversations, relayAccountId, requests } = this.app;
     if (peer === relayAccountId) return true;
-    // Its chat is answered on this device, and promises that nothing of it leaves.
+    // The official chat is answered on this device, and promises that nothing of it leaves.
     if (this.app.contacts.isOfficial(peer)) return false;
     const claimed: Exception | undefined = exception && exceptions[exception];
     if (blocks.isBlocked(peer)) return claimed?.despiteBlock ?? false;

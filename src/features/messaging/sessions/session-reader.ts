@@ -118,7 +118,7 @@ export class SessionReader {
     if (late) {
       if (this.app.sessions.certified.judge(peer, device, previous) !== "yes") return { why: "uncertified" };
       this.app.log("crypto", "prev_session_opened", from);
-      // They have the session that had given way after all, and may have dropped the older one, but never for one of an older kind.
+      // The other side has the session after all that had given way here, and may have dropped the older one, but never for one of an older kind.
       const ahead = previous.x3dhVersion - (live?.x3dhVersion ?? 0);
       const isTheirs = isFirstAnswer && (ahead > 0 || (ahead === 0 && !live?.unanswered));
       const change = isTheirs ? { live: previous, previous: live ?? null } : { previous };

@@ -27,7 +27,7 @@ export class UnreadableEnvelopes {
     relayAt: number | undefined,
   ): Promise<void> {
     const { devices, peerMoves, sessions } = this.app;
-    // Their keys may be new, and what is begun with those that they have left opens nowhere.
+    // The peer's keys may be new, and what is begun with the former ones opens nowhere.
     await peerMoves.maybeApplyRotation(peer);
     if (device !== undefined) return sessions.envelopeFailed(peer, envelope, relayAt);
     this.nudgeDevlist(peer);

@@ -154,7 +154,7 @@ export class OrgAdmin extends Family {
     try {
       await this.app.orgs.service.ask(orgRequests.offboard(by, typeof member === "string" ? member : ""));
     } catch (error) {
-      // They are out already, which is what was asked for.
+      // The person is out of the organisation already, which is what was asked for.
       if (refusalCode(error) !== "not_member") throw error;
     }
   }

@@ -97,7 +97,7 @@ export class OrgDuties extends Family {
     return true;
   }
 
-  /** Its maker was taken out before they could hand it to another admin, so nobody will ever open anything with it. */
+  /** Whether the key for backups is lost: its maker was taken out before they could hand it to another admin, so nobody will ever open anything with it. */
   #isLost(): boolean {
     const { people } = this.app.orgs.directory;
     return this.backupPub === undefined && !people.some(({ wrapped }) => wrapped);

@@ -27,7 +27,7 @@ export interface OrgPerson {
   readonly leftAt: number;
 }
 
-/** Their entry is sealed with a key that only members have, so the service can't have made up this mark. */
+/** Whether the entry of a person names this mark. It is sealed with a key that only members have, so the service can't have made it up. */
 export function isVouched({ entryMark, mark }: OrgPerson): boolean {
   return mark !== "" && entryMark === mark;
 }

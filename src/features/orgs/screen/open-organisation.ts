@@ -8,7 +8,7 @@ export function openOrganisation(here: Place): Promise<void> {
   return openSettingsPage(here, OrgScreen, {});
 }
 
-/** Its code is loaded with the first tap, since few people ever need it. */
+/** Begins a work account. The code for that is loaded with the first tap, since few people ever need it. */
 export async function startWorkAccount(here: Place): Promise<void> {
   const { orgAccountFlow } = await import("./account-flow.tsx");
   if (!here.gone) await orgAccountFlow(here);

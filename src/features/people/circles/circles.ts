@@ -62,7 +62,7 @@ export class Circles extends Family {
     if (circles.set(id, { ...stored, name })) await this.#persistCircles("circle_rename");
   }
 
-  /** Its chats stay as they are. */
+  /** Deletes a circle. Its chats stay as they are. */
   async deleteCircle(id: string): Promise<void> {
     const { circles } = this.app.rows;
     if (!circles.delete(id)) return;

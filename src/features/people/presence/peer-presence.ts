@@ -35,12 +35,12 @@ export class PeerPresence {
     if (savedLastSeen === undefined) return;
     this.#info = { online: false, lastSeen: savedLastSeen };
     this.#sharesLastSeen = true;
-    // Their last word in an earlier run may have been that they are offline. The relay calls a hidden window online.
+    // A peer's last word in an earlier run may have been that they are offline. The relay calls a hidden window online.
     this.#saidOffline = true;
     this.#datesWords = true;
   }
 
-  /** They tell of themselves, so the relay needn't be asked. */
+  /** The peer has told of their presence, so the relay needn't be asked. */
   get hasSpoken(): boolean {
     return this.#hasSpoken;
   }
@@ -73,7 +73,7 @@ export class PeerPresence {
     return online;
   }
 
-  /** Their own clock may be wrong, so it counts only where the relay says nothing. */
+  /** Takes what a peer says of their presence. Their own clock may be wrong, so it counts only where the relay says nothing. */
   hearWord({ on, at, ls }: PresenceWord, relayAt: number | undefined, now: number): void {
     this.#comeBackTo(now);
     const time = Math.trunc(Math.min(relayAt ?? at ?? now, now));

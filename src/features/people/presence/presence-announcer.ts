@@ -41,7 +41,7 @@ export class PresenceAnnouncer extends Family {
       await this.#send(account, { op: "pres", on: false, ls, ...(ls && { at: connection.sharedNow }) });
   }
 
-  /** They mustn't see any more when the user was last there, so this waits for a connection. */
+  /** Tells these people that the user shares no presence with them any more. They mustn't see when the user was last there, so this waits for a connection. */
   announceHidden(...accounts: readonly string[]): void {
     for (const account of accounts) this.#announced.delete(account);
     const items = accounts.map((to) => newItem("hiding", { chat: "", to }));

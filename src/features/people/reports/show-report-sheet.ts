@@ -9,7 +9,7 @@ import type { Reported } from "./reports.ts";
 
 const ReportSheet = lazyView(() => import("./report-sheet.tsx"), "ReportSheet");
 
-/** Its sentences take a while to read. */
+/** How long the notice after a report stays. Its sentences take a while to read. */
 export const reportNoticeLasts = 6000;
 
 /** Asks for a reason, blocks the person, and sends the report unless the user keeps it here. */

@@ -141,7 +141,7 @@ function BioOnlyUnlock({ bio, askWords }: WayInProps) {
 }
 
 interface PhraseUnlockProps {
-  /** They choose a new one as soon as they are in. */
+  /** The user has forgotten their PIN, and chooses a new one as soon as they are in. */
   forgotPin: boolean;
   setError: (error: string | undefined) => void;
   /** The way back to the other ways in. */

@@ -254,7 +254,7 @@ export class LostDevice extends Family {
         if (why === "held") connection.connectLater();
         else this.#reconnect();
       } else if (devices.deviceBlocked && why !== "held") {
-        // Its owner may have found it before it heard that it was to erase itself. Whoever is still blocked gets no answer here.
+        // The owner may have found this device before it heard that it was to erase itself. If it is still blocked, the relay doesn't answer here.
         await relay.listDevices();
         this.#reconnect();
       }

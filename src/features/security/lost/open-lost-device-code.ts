@@ -5,7 +5,7 @@ import { confirmOwner } from "../owner/confirm-owner.tsx";
 
 const LostDeviceCodeScreen = lazyView(() => import("./lost-device-code-screen.tsx"), "LostDeviceCodeScreen");
 
-/** Its code and its button both erase devices, so only the owner gets there. */
+/** Opens the page for lost devices. Its code and its button both erase devices, so only the owner gets there. */
 export async function openLostDeviceCode(here: Place): Promise<void> {
   if (await confirmOwner(here)) await openSettingsPage(here, LostDeviceCodeScreen, {});
 }

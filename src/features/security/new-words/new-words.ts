@@ -372,7 +372,7 @@ export class NewWords extends Family {
   async #whyStopped({ id, pins }: RotationRecord): Promise<string | undefined> {
     if (this.rotationLockedUntil !== undefined)
       return `Your move to new recovery words was stopped: another request competed with it. Moving is locked until ${plainWhen(this.rotationLockedUntil)}.`;
-    // They have read that it may have been done.
+    // The user was told that the move may have been done.
     if (id === undefined)
       return "Your move to new recovery words did not reach the relay. Your 12 words stay as they are until you start it again.";
     if (id === this.#cancelledId) return undefined;

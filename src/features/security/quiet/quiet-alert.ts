@@ -40,7 +40,7 @@ async function openFor(app: AppState, chat: string): Promise<string | undefined>
   return app.identity && peer;
 }
 
-/** Its ids come from the time, since the counters of messages are only known with the chats. */
+/** The message that warns trusted contacts. Its ids come from the time, since the counters of messages are only known with the chats. */
 function newAlert({ clock, connection, outgoing }: AppState): Message {
   const now = clock.now();
   const time = (now * 1000).toString(36);

@@ -251,7 +251,7 @@ export class Pieces extends Family {
     });
   }
 
-  /** Their piece was sealed for the account that they had. */
+  /** Somebody who holds a piece has another account now. Their piece was sealed for the former one. */
   override metAgain(from: string, to: string): Promise<void> {
     return this.#turns.run(async () => {
       const words = (await this.app.secureStore.mnemonic.read()) ?? "";
@@ -534,7 +534,7 @@ export class Pieces extends Family {
     });
   }
 
-  /** Its owner isn't told. */
+  /** Deletes a piece that the user keeps for somebody, who isn't told. */
   deleteHeldShare(piece: HeldShare): Promise<void> {
     return this.#turns.run(() => this.#keepHeld(this.#held.filter((one) => one !== piece)));
   }

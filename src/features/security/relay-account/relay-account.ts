@@ -35,7 +35,7 @@ export class RelayAccount extends Family {
     await this.app.secureStore.accountsToldOf.remove();
   }
 
-  /** They go to the relay with the order to delete the account, and from there to the other devices. */
+  /** Proofs that the account's owner wants it deleted. They go to the relay with that order, and from there to the other devices. */
   async deletionProofs(): Promise<Proofs> {
     const former = await this.app.secureStore.formerKeys.read();
     return { proof: await this.#deletionProof(), former: former.map(({ deleted }) => deleted) };

@@ -288,8 +288,8 @@ export async function keepLogin(app: AppState, { accountId, token }: RelayLogin)
 }
 
 /**
- * Its own key lets a device in that hasn't the words, whatever the PIN is. That may have been changed when this device was signed out,
- * and the old one mustn't go on opening it.
+ * Forgets the PIN that is stored here unless it is still the account's. A device without the words signs in with its own key, whatever the PIN
+ * is. If the PIN was changed meanwhile, the old one mustn't go on opening this device.
  */
 async function checkStoredPin(app: AppState): Promise<void> {
   const { accountPin, log, secureStore } = app;

@@ -97,7 +97,7 @@ export class ShareIn extends Family {
     else await this.discardShareIn(this.offered);
   }
 
-  /** They are offered again once the window has been away. */
+  /** Puts shared items aside. They are offered again once the window has been away. */
   setAside(items: readonly SharedItem[]): void {
     const left = this.offered.filter((item) => items.includes(item));
     if (left.length === 0 || !this.app.storeBoot.isOpen) return;

@@ -62,6 +62,6 @@ export const BroadcastBooking = {
     };
   },
 
-  /** Its owner can still discard it. */
+  /** Whether the booking's owner can still discard it. */
   waiting: ({ status }: BroadcastBooking) => status === "draft" || status === "signed",
 };

@@ -9,9 +9,9 @@ export class Drafts extends Keeper {
     "drafts",
     allRecords((one) => one.id, draftOf),
   );
-  /** Their composers are on the screen. */
+  /** The drafts whose composers are on the screen. */
   readonly #open = new Set<string>();
-  /** They were posted while the lock had taken all drafts away. */
+  /** The drafts that were posted while the lock had taken all drafts away. */
   readonly #posted = new Set<string>();
   #lastId = 0;
 
@@ -56,7 +56,7 @@ export class Drafts extends Keeper {
     return this.all.find((draft) => draft.place === place);
   }
 
-  /** Its composer is on the screen, until the function that this gives is called. */
+  /** Notes that a draft's composer is on the screen, until the function that this gives is called. */
   open(id: string): () => void {
     this.#open.add(id);
     this.app.changed();

@@ -37,7 +37,7 @@ export class PostTries {
     });
     if (refusal === undefined) return true;
     if (refusal !== uncleanMedia || !last) return refuse(here, refusal);
-    // They went with an earlier version of the post, or were left for too long.
+    // The uploaded files went with an earlier version of the post, or were left for too long.
     this.#last = undefined;
     return this.post(here, of, upload, send);
   }

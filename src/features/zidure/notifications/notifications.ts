@@ -77,7 +77,7 @@ export class Notifications extends Family {
   async deleteNotes(ids: ReadonlySet<string>): Promise<void> {
     const { holdings, publicDocument, v4Document } = this.app.zidure;
     const gone = holdings.notesGone.value;
-    // They come with the newest first, and the earliest are forgotten.
+    // The ids come with the newest first. When there are too many, the earliest are forgotten.
     for (const id of [...ids].reverse()) gone.add(id);
     for (const earliest of [...gone].slice(0, -mostDeleted)) gone.delete(earliest);
     this.app.log("echo", "notes_deleted", { n: ids.size });

@@ -80,8 +80,8 @@ export class PendingPosts extends Keeper {
   }
 
   /**
-   * They are nowhere else. They go back into the field in which they were written, and so never out under another name: whoever has read
-   * them would know whose mark it was.
+   * Keeps the words of a post that wasn't let in, since they are nowhere else. They go back into the field in which they were written, and so
+   * never out under another name: whoever has read them would know whose mark it was.
    */
   #keepWords(echo: string, { body, parent, pn, title }: EchoPost): void {
     const { front, keys, posts } = this.app.zidure;

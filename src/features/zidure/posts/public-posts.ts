@@ -347,7 +347,7 @@ export class PublicPosts extends Keeper {
       }),
     );
     this.app.zidure.follows.noteFounded(echo, answer);
-    // They may be gone, and what is new is nothing without them.
+    // The posts that were held may be gone by now, and the news alone is nothing without them.
     if (answer.isNews && !this.#held.has(echo)) return this.#fetch(echo, { isWhole });
     return { answer, before, held: { at, isWhole: isAll, opened, until: answer.until } };
   }

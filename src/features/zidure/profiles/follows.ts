@@ -129,7 +129,7 @@ export class Follows extends Keeper {
     this.document.saveSoon();
   }
 
-  /** Its owner has deleted it. Of the user's own profile, looking that up has the last word. */
+  /** Called when the owner of a profile has deleted it. Of the user's own profile, looking that up has the last word. */
   gone(id: string): void {
     if (!this.attuned.has(id) || id === this.app.zidure.profile.myVoice?.id) return;
     this.#drop(id);

@@ -51,7 +51,7 @@ export function PostBar({ echo, isMine }: PostBarProps) {
     const refusal = await zidure.posting.postPublic(echo.id, body, { title, asVoice, form });
     if (refusal) {
       outcome.refused(written, refusal);
-      // Their @handle is gone, and the choice with it.
+      // The user's @handle is gone, and with it the choice of posting under that.
       if (asVoice && !canPostAs) change({ asVoice: false });
       return;
     }

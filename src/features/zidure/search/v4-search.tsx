@@ -88,7 +88,7 @@ function SearchHeader() {
   }));
 
   async function find(text: string): Promise<void> {
-    // They may have gone on typing.
+    // The user may have gone on typing.
     if (search.query.trim() !== text) return;
     field.current?.blur();
     await search.submit();

@@ -94,7 +94,7 @@ export class NodeContacts implements SystemContacts {
   }
 }
 
-/** They are most of an address book, and nobody needs them here. A longer line goes on in the next, after a blank. */
+/** Takes pictures out of an address book: they are most of it, and nobody needs them here. A longer line goes on in the next, after a blank. */
 function withoutPhotos(cards: string): string {
   return cards.replace(/^(?:[\w-]+\.)?(?:PHOTO|LOGO)\b.*(?:\r?\n[ \t].*)*\r?\n/gim, "");
 }

@@ -40,7 +40,7 @@ export class ArchiveThreads implements Archives {
     return this.#run((archives) => archives.keepState(job));
   }
 
-  /** Its thread has all of it in memory, and lasts until it is closed. */
+  /** Opens an archive of another program. Its thread has all of it in memory, and lasts until it is closed. */
   async openForeign(job: Parameters<Archives["openForeign"]>[0]): Promise<ForeignArchive> {
     const { promise: whenOpened, resolve: opened } = Promise.withResolvers<ForeignArchive>();
     const over = new AbortController();

@@ -106,7 +106,7 @@ export class RoomLink implements ServerLink {
   }
 
   static async open(parts: LinkParts): Promise<RoomLink> {
-    // Its lines would name rooms and people.
+    // The library's log would name rooms and people.
     setLogLevel("silent");
     const link = new RoomLink(parts);
     try {

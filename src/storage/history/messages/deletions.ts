@@ -157,7 +157,7 @@ function markDeletions(db: Database, now: number, which: string, ...values: SqlV
 /** So many of an author's messages are remembered that were taken back before they came: anybody can name any. */
 const mostAhead = 1000;
 
-/** Its author has taken a message back that is gone here, or hasn't come yet. */
+/** Notes that an author has taken a message back that is gone here, or hasn't come yet. */
 export function noteTakenBack(db: Database, wire: string, author: string, now: number): void {
   db.run(
     `INSERT INTO sync_tombs (wire, at, author, ahead, taken_back) VALUES (?, ?, ?, 1, 1)

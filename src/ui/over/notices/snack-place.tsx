@@ -20,7 +20,7 @@ export function SnackPlace({ layer }: { layer: LayerName }) {
   const { snacks } = here.app;
   const { shown, leaving } = useApp(({ snacks: { shown, leaving } }) => ({ shown, leaving }));
   const from = useRef(0);
-  /** Its action was taken, which can be done once. */
+  /** The notice whose action was taken, which can be done once. */
   const acted = useRef<Snack>(undefined);
   if (shown?.layer !== layer) return <div className={styles.place} aria-live="polite" />;
 

@@ -184,7 +184,7 @@ export class CloudDestination implements BackupDestination {
             "network",
             `${cloud} refused an upload link (it may have expired). The backup is tried again later.`,
           );
-        // Its disk is full.
+        // The cloud's disk is full.
         if (status === 507) throw refusalOf(status);
         failure = `status ${status}`;
       } catch (error) {

@@ -24,7 +24,7 @@ import { MeshSampling } from "./mesh-sampling.ts";
 import type { ServerPath } from "./server-path.ts";
 import { type ShownGroupCall, shownGroupCall } from "./shown-group-call.ts";
 
-/** They count only when they name this account: they may be for one member alone. */
+/** Messages of these kinds count only when they name this account: they may be for one member alone. */
 const addressed: ReadonlySet<GroupCallKind> = new Set([
   "offer",
   "answer",
@@ -103,7 +103,7 @@ export class GroupCall implements LiveCall {
     return this.scope.host.leave();
   }
 
-  /** Its media are open, and the others are told next. */
+  /** The call's media are open, and the others are told next. */
   begin(): void {
     this.scope.isEntering = false;
     for (const member of this.scope.blocked) this.scope.parted.add(member);
@@ -123,7 +123,7 @@ export class GroupCall implements LiveCall {
       this.#joined(from, message);
       return;
     }
-    // They were only cut off, and have no connection yet.
+    // A member who had fallen silent was only cut off, and has no connection yet.
     if (message.kind === "gnetq" && scope.silent.delete(from) && !this.state.legs.has(from)) {
       scope.info?.participants.add(from);
       this.#reach(from);
@@ -134,7 +134,7 @@ export class GroupCall implements LiveCall {
       void scope.attempt("gcall_ctl_fail", async () => Reflect.apply(reader, undefined, [from, message]));
   }
 
-  /** They have said so, or aren't members of the group any more. */
+  /** A member has said that they leave, or isn't in the group any more. */
   left(member: string): void {
     const { scope } = this;
     const wasIn = this.#remove(member);
@@ -184,7 +184,7 @@ export class GroupCall implements LiveCall {
     this.#noAnswer.set(noAnswerSeconds, () => this.scope.leaveIfAlone("no_answer", "No one joined the call"));
   }
 
-  /** They aren't blocked any more. If they are in the call, the user joins it to them, and they connect. */
+  /** A member isn't blocked any more. If they are in the call, the user joins it to them, and they connect. */
   #meetAgain(member: string): void {
     const { scope } = this;
     scope.departed.delete(member);

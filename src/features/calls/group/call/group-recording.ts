@@ -240,7 +240,7 @@ export class GroupRecording {
     }
   }
 
-  /** They are out of the call, and can hold up nothing. */
+  /** A member is out of the call, and can't hold up the recording any more. */
   left(member: string): void {
     const { call } = this;
     const { askFrom, consents, pausedBy, recorder, seriesOwner } = call.state;

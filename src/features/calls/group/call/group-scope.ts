@@ -27,9 +27,9 @@ export interface GroupCallHost {
 export class GroupScope extends Lifetime {
   /** Its media are being opened; the others don't know of this device yet. */
   isEntering = true;
-  /** They have said that they leave: nothing of theirs counts until they join again. */
+  /** Members who have said that they leave: nothing of theirs counts until they join again. */
   readonly departed = new Set<string>();
-  /** Nothing was heard of them for long. They may still be in the call, and this device be the one that has lost its way. */
+  /** Nothing was heard of these members for long. They may still be in the call, and this device be the one that has lost its way. */
   readonly silent = new Set<string>();
   /** Members whom a block keeps from the user, in the call or not. */
   readonly parted = new Set<string>();

@@ -13,7 +13,7 @@ export class Liveness {
     private readonly gone: (member: string) => void,
   ) {}
 
-  /** They have said something about this call. */
+  /** Called when a member has said something about this call. */
   heard(member: string): void {
     this.#heardAt.set(member, this.call.clock.steady());
   }

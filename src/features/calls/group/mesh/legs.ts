@@ -59,7 +59,7 @@ export class Legs {
     });
   }
 
-  /** They may overtake the offer that they belong to. */
+  /** Candidates may overtake the offer to which they belong. */
   async #takeCandidates(member: string, candidates: readonly RtcCandidate[]): Promise<void> {
     if (!this.#legs.has(member)) this.liveness.arm(member);
     this.#legOf(member).candidates.take(candidates);

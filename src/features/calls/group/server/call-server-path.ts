@@ -106,7 +106,7 @@ export class CallServerPath implements ServerPath {
     this.#arrivals.get(member)?.stop();
     this.#arrivals.delete(member);
     this.#keys.delete(member);
-    // They may stay in the room, and their old key still opens what they send.
+    // The member may stay in the room, and their old key still opens what they send.
     const { audio } = this.#seats.tracksOf(member);
     if (audio && !this.#seats.isShared(member)) audio.enabled = false;
     if (this.#seats.forget(member)) void this.#rosterChanged();
@@ -189,7 +189,7 @@ export class CallServerPath implements ServerPath {
     this.#link = link;
     call.anyLegUp = true;
     for (const member of this.#seats.members) {
-      // They get the key, so nobody may be there unseen: whoever only listens has no sound that would show them.
+      // The members in the room get the key, so nobody may be there unseen: whoever only listens has no sound that would show them.
       legs.stateOf(member);
       // The server doesn't tell who has gone before, and everybody would wait for the keys of one who isn't there.
       liveness.arm(member);
@@ -268,7 +268,7 @@ export class CallServerPath implements ServerPath {
       const held = { from, generation, key, order: ++this.#order };
       this.#keys.set(from, held);
       this.#highest = Math.max(this.#highest, generation);
-      // Its maker sends with it from now on, whichever this device sends with.
+      // The key's maker sends with it from now on, whichever this device sends with.
       await this.#give(held);
       await this.#applyKey();
       this.call.log("call_key_in", { gen: generation });
@@ -304,7 +304,7 @@ export class CallServerPath implements ServerPath {
     }
     if (this.#link !== link) return;
     this.#isPublished = true;
-    // They may have been changed while the microphone was being sealed.
+    // Microphone and mute may have been changed while the sound was being sealed.
     if (call.state.microphone !== microphone) this.sendMicrophone();
     this.setMuted(call.state.muted);
     this.sendCamera(call.state.localVideoTrack);

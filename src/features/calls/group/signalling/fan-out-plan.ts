@@ -15,7 +15,7 @@ export interface CallMembers {
   /** All of the group but this account. */
   readonly others: readonly string[];
   readonly participants: ReadonlySet<string>;
-  /** They have answered the ring, with yes or no. */
+  /** The members who have answered the ring, with yes or no. */
   readonly responded: ReadonlySet<string>;
 }
 

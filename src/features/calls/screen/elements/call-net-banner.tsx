@@ -5,7 +5,7 @@ import styles from "./pills.module.css";
 
 const icons: Record<Trouble, IconName> = { poor: "networkCheck", reconnecting: "sync", offline: "wifiOff" };
 
-/** Its frame is always there, so that a screen reader says what comes into it. */
+/** Says how good the connection of a call is. The frame is always there, so that a screen reader says what comes into it. */
 export function CallNetBanner({ banner }: { banner: NetBanner | undefined }) {
   const key = banner ? `call-net-${banner.net}-${banner.mine ? "me" : "peer"}` : "call-net-none";
   return (

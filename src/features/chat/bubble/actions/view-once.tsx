@@ -101,7 +101,7 @@ async function canPlay(app: AppState, message: Message): Promise<boolean> {
   const detach = player.attach(document.createElement("video"));
   const plays = await player.load();
   detach();
-  // Its file is about to be moved, which some systems refuse while it is open.
+  // The file is about to be moved, which some systems refuse while it is open.
   await stream.releasePlayable(address);
   return plays;
 }

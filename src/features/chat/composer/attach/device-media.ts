@@ -109,7 +109,7 @@ async function getReady(
 ): Promise<void> {
   for (const { readBytes } of items) {
     if (writing.aborted || room.left <= 0) return;
-    // Its failure is told once it is sent.
+    // If the photo can't be read, the user is told once it is sent.
     await app.safety.sendCheck.judgeAhead(await readBytes().catch(() => undefined));
   }
 }

@@ -17,7 +17,7 @@ const rest = 10_000;
 
 /** What a line needs of the outbox. */
 export interface LineOwner {
-  /** Its sender is still completing it. */
+  /** Whether the sender of an item is still completing it. */
   isHeld(item: OutboxItem): boolean;
   /** Has these items take the place of one that is about to be done. */
   follow(items: readonly OutboxItem[]): void;
@@ -67,7 +67,7 @@ export class OutboxLine {
     return this.#items.size === 0;
   }
 
-  /** Its last try has left something behind. */
+  /** Whether the last try has left something behind, for which the line has to wait. */
   get isHeldUp(): boolean {
     return this.#isHeldUp;
   }
@@ -80,7 +80,7 @@ export class OutboxLine {
     this.#items.set(item.id, item);
   }
 
-  /** They don't leave any more, unless they are on their way already. */
+  /** Takes items out of the line. They don't leave any more, unless they are on their way already. */
   drop(goes: (item: OutboxItem) => boolean): void {
     for (const item of this.items) if (goes(item)) this.#finish(item);
   }

@@ -236,7 +236,7 @@ export class Outbox extends Family {
     this.dropFrom(chat, waiting);
   }
 
-  /** They don't leave any more. */
+  /** Takes these items of a chat out of the queue, so that they don't leave any more. */
   dropFrom(chat: string, items: readonly OutboxItem[]): void {
     const lines = this.#linesOf(chat);
     for (const line of lines) line.drop((item) => items.includes(item));
@@ -260,7 +260,7 @@ export class Outbox extends Family {
     return this.notSent.wasRefused(wire) || this.#linesOf(chat).some((line) => line.items.some(isOwed));
   }
 
-  /** Its message shows as sent once that is on the disk. */
+  /** Notes that an item has left. Its message shows as sent once that is on the disk. */
   markSent(item: OutboxItem): void {
     this.#changes.sent.push(item);
     if (!item.wire) return;
@@ -332,7 +332,7 @@ export class Outbox extends Family {
     outboxKinds[item.kind].done?.(this.app, item);
   }
 
-  /** They reach the disk in one write with the removal of the item that they follow. */
+  /** Adds items that reach the disk in one write with the removal of the item that they follow. */
   #follow(items: readonly OutboxItem[]): void {
     this.#changes.added.push(...items);
     this.#flushSoon(items.flatMap((one) => this.#enter(one) ?? []));

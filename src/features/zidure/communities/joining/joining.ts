@@ -133,7 +133,7 @@ export class Joining extends Family {
         throw error;
       }
       memberships.add(member);
-      // Its staff have duties there.
+      // Whoever is on the community's staff has duties there, so their standing is read at once.
       this.app.aside("community_read_fail", reading.refreshStanding(info.id, { anew: true }));
       return undefined;
     });

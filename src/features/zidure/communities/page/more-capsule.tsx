@@ -77,7 +77,7 @@ function itemsOf(mine: Membership | undefined): MenuItem<Deed>[] {
   return items.filter((item) => item !== false);
 }
 
-/** They give what went wrong, if anything did. */
+/** What each entry of the menu does. It gives what went wrong, if anything did. */
 const deeds: Readonly<
   Record<Exclude<Deed, "share" | "report">, (here: Place, mine: Membership) => Promise<string | undefined>>
 > = {

@@ -27,7 +27,7 @@ interface PreviewProps {
   invite: string;
 }
 
-/** They have paid, or had their place there already. */
+/** How the page for paying ended: the user has paid, or had their place there already. */
 type Outcome = "paid" | "back";
 
 const periods = { once: "once, for good", month: "a month", year: "a year" } as const;

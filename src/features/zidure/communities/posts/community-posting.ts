@@ -208,7 +208,7 @@ export class CommunityPosting extends Family {
       await refresh();
       return this.#sealAndSend(membership, content, { again: false });
     }
-    // They have agreed that the members know whose the former one was.
+    // The user has agreed that the members know whose the former mark was.
     if (content.asVoice && keys.mark64 !== content.mark)
       return "You have a new wave-mark here. Press Post again to post as your @handle.";
     try {

@@ -18,7 +18,7 @@ export interface Standing {
 }
 
 interface Search {
-  /** They come along unless they aren't wanted. */
+  /** Whether the posts are fetched too. They are unless this says false. */
   readonly posts?: boolean;
   /** Where the user was nowhere to be found a moment ago, their other marks aren't asked for again. */
   readonly byItself?: boolean;

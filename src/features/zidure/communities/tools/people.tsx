@@ -173,7 +173,7 @@ function deedsFor({ blocked, role }: Person, own: string): MenuItem<Deed>[] {
   return items.filter((item) => item !== false);
 }
 
-/** They tell how it went, and give whether anything was done at all. */
+/** What can be done with a member. Each tells the user how it went, and gives whether anything was done at all. */
 const deeds: Readonly<Record<Deed, (here: Place, community: string, member: string) => Promise<boolean>>> = {
   appoint: decide("appoint"),
   demote: decide("demote"),

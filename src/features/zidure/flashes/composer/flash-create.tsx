@@ -28,7 +28,7 @@ const ofPreview = { preset: "high" } as const;
 /** Where a new Vazad begins. It closes with whether one was posted. */
 export function V4FlashCreate({ close }: PageProps<boolean>) {
   const here = usePlace();
-  // Its camera closes by itself while another page covers this one.
+  // The camera closes by itself while another page covers this one.
   const finder = useViewfinder(ofPreview);
 
   async function openCanvas(media?: FlashMedia): Promise<boolean> {

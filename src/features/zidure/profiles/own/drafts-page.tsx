@@ -25,7 +25,7 @@ const kinds: Record<DraftFile["kind"], string> = { image: "Pictures", video: "Cl
 
 /** What the user has begun to write and not posted. */
 export function Drafts() {
-  // Its row stays below its composer, and has the focus again afterwards.
+  // The row of the opened draft stays below its composer, and has the focus again afterwards.
   const [opened, setOpened] = useState<string>();
   const drafts = useApp(({ zidure }) => zidure.drafts.allWith(opened));
   return (

@@ -32,7 +32,7 @@ function Card() {
 
   const underWay = useRef(new Set<string>()).current;
 
-  /** Its page takes the place of those that cover the profile. */
+  /** Opens the page of a row. It takes the place of those that cover the profile. */
   async function open(row: ProfileMenuRow): Promise<void> {
     const { pages } = here.app;
     // Of two quick taps, the second comes before the first one's question is drawn.

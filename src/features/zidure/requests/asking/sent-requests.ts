@@ -161,7 +161,7 @@ export class SentRequests extends Keeper {
     const { accountId = "", id } = chat.contact;
     const sent = this.#byToken(token);
     if (!sent || sent.account !== undefined || !this.echoRequestVouches(token, accountId)) return;
-    // They may have written before as a stranger, who waits for an answer.
+    // Whoever has agreed to talk may have written before as a stranger, who waits for an answer.
     requests.acceptRequest(chat);
     const { at, handle, note, voice } = sent;
     const name = `@${handle}`;
