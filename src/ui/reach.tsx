@@ -168,7 +168,7 @@ export function pressLargeButton(field: HTMLElement): void {
  * Focuses a container, which stays focusable only until it loses the focus. Else a click between two fields would focus
  * it.
  */
-function focusGround(ground: HTMLElement): void {
+export function focusGround(ground: HTMLElement): void {
   const release = () => ground.removeAttribute("tabindex");
   if (ground.tabIndex < 0) {
     ground.tabIndex = -1;

@@ -157,6 +157,15 @@ test("the open chat stays at every width, with all that is begun in it, and is t
   await page.keyboard.type("and the papers");
   const again = page.getByTestId(`pane-${chatId}`).getByRole("textbox", { name: "Message" });
   await expect.poll(() => again.inputValue()).toBe("and the papers");
+
+  // Once it is read, a chat has no row among the unread ones. Keys go on from the list all the same.
+  await page.getByRole("button", { name: "View", exact: true }).click();
+  await page.getByRole("menuitemradio", { name: "Unread :Handles" }).click();
+  friend.say("Still there?");
+  await row.click();
+  await gone(row);
+  await field.press("Escape");
+  await page.getByTestId("chats-list").and(page.locator(":focus")).waitFor();
 });
 
 test("beside the list, the way to a message leads there each time", async () => {

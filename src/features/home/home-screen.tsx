@@ -7,7 +7,7 @@ import { ShareInArea } from "#features/sharing/share-in/share-in-area.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
 import { lastWasKey } from "#ui/over/popups/last-press.tsx";
-import { SightScope } from "#ui/reach.tsx";
+import { focusGround, SightScope } from "#ui/reach.tsx";
 import { useTyped } from "#ui/text/use-typing.tsx";
 import { TwoPaneScope, useWideWindow } from "#ui/two-pane.tsx";
 import { DetailPane } from "./detail-pane.tsx";
@@ -83,7 +83,8 @@ function useChatAhead(): void {
 
 /**
  * Once the chat has closed, the cursor is on its row: on that of another one, the next space would open that. Whoever hasn't noticed and
- * writes on opens it again with the first letter. Beside the calls and the files, the cursor is back where it was.
+ * writes on opens it again with the first letter. Beside the calls and the files, the cursor is back where it was. It never
+ * leaves the list, or whoever moves by keys would begin at the top of the window.
  */
 function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement | null> {
   const { drafts } = useAppState().home;
@@ -116,6 +117,9 @@ function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement 
     const elsewhere = last.current?.matches("[data-chat]") ? undefined : last.current;
     rowLeft.current = list.current?.querySelector<HTMLElement>(row) ?? null;
     (rowLeft.current ?? elsewhere)?.focus({ focusVisible: lastWasKey() });
+    // Its row may have gone, as from the view of unread chats.
+    const rows = list.current?.querySelector<HTMLElement>('[data-shown="true"] [data-scrolls]');
+    if (rows && document.activeElement === document.body) focusGround(rows);
   }, [open]);
   return list;
 }
