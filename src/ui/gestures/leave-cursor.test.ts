@@ -42,3 +42,19 @@ test("a click leaves the cursor in its field, marks nothing in what it opens, an
   await keyboard.press("Tab");
   await page.getByTestId("search-clear").and(focused).waitFor();
 });
+
+test("a question that comes unasked isn't answered by whoever begins to write", {
+  timeout: 90_000,
+}, async () => {
+  const { page } = await openWindow("/kit?only=over/dialogs/dialogs,search-field");
+  const dialog = page.getByRole("dialog");
+  await page.getByRole("searchbox").click();
+  await page
+    .getByRole("button", { name: "Confirm", exact: true })
+    .evaluate((button: HTMLElement) => void setTimeout(() => button.click(), 1600));
+  await dialog.waitFor();
+  await page.keyboard.type("I am");
+  await page.keyboard.press("Escape");
+  await gone(dialog);
+  expect(await page.getByRole("status").allTextContents()).not.toContain("true");
+});

@@ -17,7 +17,7 @@ import { IconOrb } from "../../settings/icon-orb.tsx";
 import { Text, worded } from "../../text/text.tsx";
 import { ChromeDialog } from "../chrome-surfaces.tsx";
 import type { Place } from "../place.ts";
-import { lastWasKey } from "../popups/last-press.tsx";
+import { isAskedByClick, lastWasKey } from "../popups/last-press.tsx";
 import { Barrier } from "../popups/popup-surface.tsx";
 import styles from "./dialogs.module.css";
 
@@ -44,12 +44,12 @@ interface DialogProps<Answer> {
 export function velmuraDialog<Answer>(here: Place, dialog: DialogProps<Answer>): Promise<Answer | undefined> {
   // Noted so that a user who is typing doesn't answer the dialog by accident.
   const isInField = document.activeElement?.matches("input, textarea, [contenteditable]") ?? false;
-  const writes = isInField && lastWasKey();
+  const writes = isInField && !isAskedByClick();
   return openDialog<OpenDialogProps<Answer>, Answer>(here, VelmuraDialog, { ...dialog, writes });
 }
 
 interface OpenDialogProps<Answer> extends DialogProps<Answer> {
-  /** The user was typing in a field when it opened. */
+  /** The user was in a field when it opened, and hadn't asked for it by a click. */
   writes: boolean;
 }
 

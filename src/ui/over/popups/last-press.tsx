@@ -9,16 +9,21 @@ export interface Press extends VirtualElement {
   readonly inside?: { readonly x: number; readonly y: number };
 }
 
+/** The longest from a click to the question that it asks for. */
+const questionFollowsMs = 1500;
+
 let last: Press | undefined;
-let wasKey = false;
+/** When the user has clicked, until they press a key. */
+let clickedAt: number | undefined;
 
 /** Remembers each press, so that a menu lies where it was asked for. Returns a function that ends it. */
 export function followPresses(): () => void {
   const listening = new AbortController();
   const note = (event: Event) => {
-    const { target, type } = event;
+    const { target, timeStamp, type } = event;
     // Keys and screen readers click as well.
-    if (type === "pointerdown" || type === "keydown") wasKey = type === "keydown";
+    if (type === "pointerdown" || type === "keydown")
+      clickedAt = type === "pointerdown" ? timeStamp : undefined;
     // What is asked for in a menu lies where that one did.
     if (!(target instanceof Element) || target.closest("[data-at-press], [role=menu]")) return;
     if (event instanceof MouseEvent)
@@ -36,9 +41,14 @@ export function lastPress(): Press | undefined {
   return last;
 }
 
-/** Whether the user has pressed a key last, and hasn't clicked. What opens then shows where its cursor is. */
+/** Whether the user hasn't clicked since they pressed a key. What opens then shows where its cursor is. */
 export function lastWasKey(): boolean {
-  return wasKey;
+  return clickedAt === undefined;
+}
+
+/** Whether a click asks for what opens now. What opens later comes unasked, maybe just when the user begins to write. */
+export function isAskedByClick(): boolean {
+  return clickedAt !== undefined && performance.now() - clickedAt < questionFollowsMs;
 }
 
 /** A menu lies beside its message, which can still be read, and there as near to the pointer as can be. */
