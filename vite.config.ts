@@ -69,7 +69,7 @@ const page: UserConfig = {
     sourcemap: "hidden",
     // With one style sheet, the order of the rules doesn't depend on which screens were opened first.
     cssCodeSplit: false,
-    // It only travels within the computer. `npm run bench -- load` watches its size.
+    // The script only travels within the computer. `npm run bench -- load` watches its size.
     chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
     rolldownOptions: {
       output: { ...output, sourcemapExcludeSources: true },

@@ -106,7 +106,7 @@ export type Feature = (typeof features)[number];
 
 /** A clock that is set by more than this was wrong before, as on a computer that keeps no time while it is off. */
 const clockJump = 10_000;
-/** It may also be wrong for moments only, as when a virtual machine is moved. */
+/** How often the clock is looked at. It may also be wrong for moments only, as when a virtual machine is moved. */
 const clockLooks = 5000;
 
 /** A base class, so that these fields are set before the field initialisers of `Relay` build the groups of calls. */
@@ -138,7 +138,7 @@ abstract class RelayBase {
 
   /** A fault of the relay's own. */
   failed(what: string, error: unknown): void {
-    // It may be for want of room.
+    // The failure may come of a full disk.
     this.spare.giveWhenFull();
     const log = this.options.log ?? ((what, error) => console.error(`relay: ${what}:`, error));
     log(what, error);

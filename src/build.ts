@@ -170,7 +170,7 @@ export function adsHostOf({ hosts }: Pick<Build, "hosts">, relay: string): strin
   return hosts.ads.endsWith(".invalid") ? new URL(relay).host : hosts.ads;
 }
 
-/** It lies on the user's own computer, and is lost with it. */
+/** Whether the cloud for backups lies on the user's own computer, and is lost with it. */
 export function isBackupCloudHere(build: Pick<Build, "hosts" | "relay">): boolean {
   return /^(127\.|\[::1\]|localhost$)/.test(new URL(backupCloudOf(build, "eu")).hostname);
 }

@@ -53,7 +53,7 @@ export class Blocks {
       // One that isn't on the account has signed in with the words, or may have left with them while it was held.
       if (device?.has_had_words !== 0) readable.add(account);
       rotations.stopOf(account, id, why);
-      // It goes on making valid digits, maybe with a key of which the owner's devices know nothing.
+      // The device goes on making valid digits, maybe with a key of which the owner's devices know nothing.
       if (endsWebKey) website.turnOff(account);
       if (blocks) this.#block(leaver, until, why === "lost_report");
       else if (device) devices.remove(device, "device_removed");

@@ -57,7 +57,7 @@ export class Keys {
       // As with the prekey, another signature of the same key is no news.
       const { pqSigningKey } = this.of(account);
       if (key === pqSigningKey && signedPrekey.pq_signature) return {};
-      // It comes from the words, which a linked device doesn't have. Whoever first hears of the account with another key refuses all
+      // This key comes from the words, which a linked device doesn't have. Whoever first hears of the account with another key refuses all
       // that is signed with the true one, for good.
       if (key !== pqSigningKey && devices.find(account, device)?.role === "linked") throw badSignature();
       this.#set(account, "signed_prekey", { ...signedPrekey, pq_signature: signature });

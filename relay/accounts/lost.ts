@@ -99,7 +99,7 @@ export class Lost {
     },
   };
 
-  /** It was reported or turned away, and hasn't said yet that it is erased. */
+  /** Whether a device was reported or turned away, and hasn't said yet that it is erased. */
   has(account: string, device: string): boolean {
     return this.#eraseAt(account, device) !== undefined || !!this.relay.blocks.of(account, device)?.proof;
   }

@@ -313,7 +313,7 @@ export class Blobs {
       const start = at - part * blob.part_size;
       const end = Math.min(blob.part_size, start + to - at);
       const kept = this.relay.store.get<{ file: string }>(sql, blob.id, part);
-      // It may be deleted while somebody reads it.
+      // The file may be deleted while somebody reads it.
       if (!kept) throw new Refusal(404, "not_found");
       yield* this.files.read(kept.file, start, end);
       at += end - start;

@@ -30,7 +30,7 @@ export async function ownCertificate(folder: string): Promise<OwnCertificate> {
 }
 
 async function makeCertificate(host: string): Promise<OwnCertificate> {
-  // It patches the decorators of its classes, and only the first start needs it.
+  // The library for certificates needs this for its classes. Both are loaded only here, since only the first start makes a certificate.
   await import("reflect-metadata");
   const x509 = await import("@peculiar/x509");
   x509.cryptoProvider.set(webcrypto as Crypto);

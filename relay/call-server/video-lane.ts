@@ -65,7 +65,7 @@ export class VideoLane {
       if (layer !== wanted || !descriptor.beginsKeyFrame) return undefined;
       this.#begin(layer, packet, descriptor);
     } else if (++this.#taken < mostOvertaken && ((sequenceNumber - this.#first) & 0xffff) > 0x8000) {
-      // It was overtaken by the key frame with which this layer began.
+      // The packet was overtaken by the key frame with which this layer began.
       return undefined;
     }
     const now: Offsets = {

@@ -91,7 +91,7 @@ export class CloudLinks {
   }
 
   #keep(id: string, part: number, file: string): void {
-    // It may have been given up, or finished, while this came.
+    // The upload may have been given up, or finished, while this part came.
     if (this.find(id)?.whole !== 0) throw new Refusal(403, "bad_link");
     this.#store.run("DELETE FROM parts WHERE backup = ? AND n = ?", id, part);
     this.#store.run("INSERT INTO parts (backup, n, file) VALUES (?, ?, ?)", id, part, file);

@@ -10,7 +10,7 @@ import { synced } from "../server/disk/files.ts";
 import { counted } from "../server/printed.ts";
 import { Unable } from "../server/unable.ts";
 
-/** It never leads out of the folder from which it starts. */
+/** A path that never leads out of the folder from which it starts. */
 const innerPath = v.pipe(
   v.string(),
   v.check((path) => !path.split(/[\\/]/).includes("..")),

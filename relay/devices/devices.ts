@@ -80,7 +80,7 @@ export class Devices {
       if (!record.cert) throw new Refusal(422, "cert_required");
       blocks.refuse(record.account, record.id);
       const known = this.find(record.account, record.id);
-      // It was removed while another device renewed its certificate, and would be let in again.
+      // The device was removed while another one renewed its certificate, and would be let in again.
       if (!known && call.body.flag("renews")) throw new Refusal(404, "no_device");
       const renewed = known?.cert && sameDevice(JSON.parse(known.cert), record.cert);
       // A newcomer may give no other device new keys, and lets nobody in while an older device could.
@@ -265,7 +265,7 @@ export class Devices {
     if (leaving.length < tooMany) throw new Refusal(409, "device_cap");
     for (const device of leaving) {
       this.#forget(device);
-      // It can't sign itself the certificate with which it would count again, so its user has to link it.
+      // A linked device can't sign the certificate with which it would count again, so its user has to link it.
       if (device.role === "linked") removed.add(account, device.id);
     }
     return leaving.map(({ id }) => id);
@@ -285,7 +285,7 @@ export class Devices {
     if (kind) notices.write(account, kind, { device_id: id, label });
   }
 
-  /** It keeps its token, and can register again with that. */
+  /** Takes a device off the account. It keeps its token, and can register again with that. */
   #forget({ account, id }: Device): void {
     const { blocks, clock, keys, lost, online, rotations, store } = this.relay;
     rotations.stopOf(account, id, "removed");

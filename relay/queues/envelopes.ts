@@ -78,7 +78,7 @@ export class Envelopes {
     this.#ring(this.#accept(address, item, members));
   }
 
-  /** It wakes nobody: only its reader can tell whether it is welcome. */
+  /** Takes a stranger's first word. It wakes nobody: only its reader can tell whether it is welcome. */
   acceptKnock(address: string, account: string, ciphertext: string): void {
     this.#accept(address, new Given({ type: "knock", ciphertext }), [account]);
   }

@@ -6,7 +6,7 @@ export type OpenedPart = (typeof parts)[number];
 
 export const openingsTable = "CREATE TABLE openings (part TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;";
 
-/** It is asked anew each time, since it may change while the relay runs. */
+/** Whether a part of the service was opened. It is asked anew each time, since that may change while the relay runs. */
 export function isOpened(store: Store, part: OpenedPart): boolean {
   return store.get("SELECT 1 FROM openings WHERE part = ?", part) !== undefined;
 }

@@ -264,7 +264,7 @@ export class Program extends ChangeNotifier {
 
   /** Another program has taken the account back, and the window's views go over to it as they are. */
   giveWayTo(next: Program): void {
-    // It may have been wiped meanwhile.
+    // The account may have been wiped meanwhile.
     if (next.app.relayAccountId === this.app.relayAccountId) next.app.home.resume(this.app.home.place);
     next.#openedLink ??= this.#openedLink;
     next.openings = this.openings;

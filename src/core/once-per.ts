@@ -35,7 +35,7 @@ export class OncePer {
     return Array.from(this.#last, ([name]) => name).filter((name) => !this.isDue(name));
   }
 
-  /** It has happened just now. */
+  /** Notes that it has happened just now, which begins the pause. */
   note(name: string): void {
     this.#last.set(name, this.clock.now());
   }

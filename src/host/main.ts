@@ -164,7 +164,7 @@ async function main(): Promise<void> {
   for (const event of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"] as const) process.on(event, () => stop());
   if (hasLauncher && !process.connected) return stop();
 
-  // It takes a moment, in which the window opens.
+  // Reading the system's certificates takes a moment, in which the window opens.
   setImmediate(() => trustLikeTheSystem(log));
   if (opening === "now") entries?.renew().catch((error) => logError(log, "system_entries", error));
   await window.begin(host);
@@ -182,7 +182,7 @@ function trustLikeTheSystem(log: Platform["log"]): void {
 
 /** Fails when the program that has the folder runs with another relay, before that opens anything. */
 async function expectRelay(folder: string, named: string): Promise<void> {
-  // It may be just starting, and says which one it has once it answers.
+  // The other program may be just starting, and says which relay it has once it answers.
   await askForAddress(folder);
   const { relay = usualRelay } = (await readRunning(folder)) ?? {};
   if (named === relay) return;

@@ -855,7 +855,7 @@ export interface Painting {
   readonly picture?: PaintedPicture | undefined;
 }
 
-/** It is fitted whole into the middle, then scaled around that, and moved by parts of the painting's width. */
+/** A picture in a painting. It is fitted whole into the middle, then scaled around that, and moved by parts of the painting's width. */
 interface PaintedPicture {
   readonly bytes: Picture;
   readonly zoom: number;

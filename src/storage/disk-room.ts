@@ -22,7 +22,7 @@ export class DiskRoom extends Family {
   #waiting = Number.POSITIVE_INFINITY;
   #look: Timer | undefined;
 
-  /** It has just refused to keep something that was written here or has come. The quiet session takes nothing in. */
+  /** Whether the disk has just refused to keep something that was written here or has come. The quiet session takes nothing in. */
   get isFull(): boolean {
     return this.#refusal !== undefined && !this.app.quiet.decoyActive;
   }

@@ -406,7 +406,7 @@ export class MessageStore {
   readonly mediaSentBetween = this.#reads(mediaSentBetween);
   readonly callCardsAmong = this.#reads(callCardsAmong);
   readonly noteDataChanges = this.#writes(data.noteDataChanges);
-  // It writes to a temporary table only, so it needs no lock on the file.
+  // This writes to a temporary table only, so it needs no lock on the file.
   readonly takeDataChanges = this.#reads(data.takeDataChanges);
 
   readonly loadMediaToFetch = this.#reads(media.loadMediaToFetch);

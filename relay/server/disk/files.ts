@@ -90,7 +90,7 @@ export class Files {
     try {
       yield* createReadStream(join(this.folder, name), range);
     } catch (error) {
-      // It was deleted meanwhile, or before an older copy of the database was put back.
+      // The file was deleted meanwhile, or before an older copy of the database was put back.
       throw (error as NodeJS.ErrnoException).code === "ENOENT" ? new Refusal(404, "not_found") : error;
     }
   }

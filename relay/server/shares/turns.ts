@@ -30,7 +30,7 @@ export class Debt {
     return this.#settled() === 0;
   }
 
-  /** It is no more than a second's share. */
+  /** Whether what was used is no more than a second's share. */
   get isSmall(): boolean {
     return this.#settled() < this.msPerSecond();
   }

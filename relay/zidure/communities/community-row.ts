@@ -46,7 +46,7 @@ export function communityRow(store: Store, id: string): CommunityRow | undefined
   return row && { ...row, isPaid: [row.once, row.month, row.year].some((price) => price !== null) };
 }
 
-/** It is another one after each change of what the staff decides. */
+/** The version of a community's settings, which is another one after each change of what the staff decides. */
 export function versionOf(row: CommunityRow): string {
   const { adult, blurb, hidden, month, once, pins, rules, title, topics, year } = row;
   const decided = [adult, blurb, hidden, month, once, pins, rules, title, topics, year];

@@ -107,7 +107,7 @@ export class Joining {
     if (!isInvited && inviteCode.looksLikeCode(asked.invite)) throw new Refusal(404, "no_code");
     if (!isInvited && community.hidden && !renews) throw new Refusal(403, "invite_required");
     const isRequest = !hasCode && !community.isPaid;
-    // It has become free meanwhile. Whoever pays would believe that their coins are spent.
+    // The community has become free meanwhile. Whoever pays would believe that their coins are spent.
     if (isRequest && body.has("coins")) throw new Refusal(409, "bad_amount");
     if (!renews && this.#isFull(community.id)) throw new Refusal(403, "community_full");
     // Marks cost nothing, so a token brings one of them in.

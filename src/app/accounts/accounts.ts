@@ -104,7 +104,7 @@ export class Accounts extends Family {
     for (const { slot: other } of this.accountsOnPhone) {
       const known = other === slot ? undefined : await this.storedIdentity(program.secureStoreOf(other));
       if (!known || !sameBytes(known.signingPub, identity.signingPub)) continue;
-      // It was linked without them.
+      // The account was linked here without its words, which are known now.
       if (identity.isHolder && !known.isHolder)
         await storeBoot.storeWords(identity.phrase, program.secureStoreOf(other));
       await leave?.();

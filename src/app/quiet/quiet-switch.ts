@@ -75,7 +75,7 @@ export class QuietSwitch {
     const deleted = await real.secureStore.pendingDeletion.read().catch(() => []);
     await real.rows.open();
     if (real.ended.aborted) {
-      // It was wiped or left meanwhile.
+      // The account was wiped or left meanwhile.
       await this.#comeBack(unmute);
       return program.changed();
     }

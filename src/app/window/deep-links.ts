@@ -11,7 +11,7 @@ import type { Words } from "#ui/language/lang.ts";
 import type { SnackKind } from "#ui/over/notices/snacks.ts";
 import { Place } from "#ui/over/place.ts";
 
-/** It only says that something waits. Whatever else it names is ignored, so that no link can name a file. */
+/** This link only says that something waits. Whatever else it names is ignored, so that no link can name a file. */
 const shareLink = /^velmura:\/\/share\b/i;
 /** From the cards of the user's address book. */
 const bookLink = /^velmura:\/\/open\/?\?(.*)/i;

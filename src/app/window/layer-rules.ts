@@ -19,7 +19,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   signUpFull: ({ accounts }) => accounts.betaFullCap !== undefined,
   desktopSignUpClosed: ({ onboarding }) => onboarding.desktopSignupClosed,
   regionClosed: ({ onboarding }) => onboarding.regionUnavailable,
-  // It ends in a restart, with which everything would go that is still being sent.
+  // An update ends in a restart, with which everything would go that is still being sent.
   update: (app) =>
     (app.connection.upgradeRequired || app.program.updates.isDue) &&
     mayInterrupt(app) &&

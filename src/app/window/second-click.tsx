@@ -59,7 +59,7 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   };
   window.addEventListener("mousedown", judge, true);
   window.addEventListener("click", judge, true);
-  // It comes after the second click, to whatever lies there.
+  // The browser's double click comes after the second click, to whatever lies there.
   window.addEventListener("dblclick", judge, true);
   window.addEventListener("input", noteWriting, true);
   window.addEventListener("keydown", judgeKey, true);

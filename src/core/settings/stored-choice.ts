@@ -30,7 +30,7 @@ export class StoredChoice<Value> {
     this.#show(value);
   }
 
-  /** It is done once it is stored. */
+  /** Makes a choice, which is done once it is stored. */
   async choose(value: Value): Promise<void> {
     this.#chosen = true;
     this.#show(value);

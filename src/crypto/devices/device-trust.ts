@@ -232,7 +232,7 @@ function judgeCert(cert: SignedCert, input: ShownCertInput): DeviceRefusal | "no
   if (id === undefined) return "cert_parse";
   const list = deviceCertMsg.parseList(input.pinned ?? "");
   if (!list) return "no_list";
-  // It may have waited at the relay since before it was last renewed, and names the same keys.
+  // The certificate may have waited at the relay since before it was last renewed, and names the same keys.
   const isListed = list.certs.has(id) && !list.revoked.has(id);
   const verdict = judge(id, { cert }, list, input, input.own || isListed);
   if (typeof verdict === "string") return verdict;

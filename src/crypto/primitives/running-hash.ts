@@ -9,7 +9,7 @@ export class RunningHash {
     this.#hash.update(piece);
   }
 
-  /** It takes nothing more afterwards. */
+  /** Gives the hash, which takes nothing more afterwards. */
   end(): string {
     return toHex(this.#hash.digest());
   }

@@ -73,7 +73,7 @@ export class Calls extends Door {
     else this.engine.endRing();
   }
 
-  /** It goes on in a bar above the pages. */
+  /** Whether the call goes on in a bar above the pages. */
   get isDocked(): boolean {
     return this.screen.isDocked || this.groupSurface.isDocked;
   }

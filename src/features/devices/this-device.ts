@@ -99,7 +99,7 @@ export abstract class ThisDevice extends Family {
     return this.#replaced;
   }
 
-  /** It has a part in the account, but not the words that the account is made of. The quiet session passes for such a device. */
+  /** Whether this device has a part in the account, but not the words that the account is made of. The quiet session passes for such a device. */
   get linkedWithoutWords(): boolean {
     return this.app.identity ? !this.app.identity.isHolder : this.app.quiet.decoyActive;
   }

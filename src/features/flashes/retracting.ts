@@ -89,7 +89,7 @@ export class Retracting extends Family {
   /** The row goes only once the relay has it: a link may be dead without knowing it. Hearing of it twice does no harm. */
   async #sendStoryDel(story: string, peer: string): Promise<boolean> {
     const { connection, flashes, gate, messageStore, outgoing } = this.app;
-    // It must not overtake the Vazad itself.
+    // Taking a Vazad back must not overtake the Vazad itself.
     await flashes.posting.whenOut(story);
     if (!connection.channelJoined) return false;
     const body = gate.controlBody(peer, { op: "story_del", target: story });

@@ -104,7 +104,7 @@ export class StoryList extends Family {
     return contact ? this.app.contacts.contactDisplay(contact) : `velmura:${author.slice(0, 6)}`;
   }
 
-  /** It is listed at once, and this settles when it is on the disk. One that can't be kept goes again. */
+  /** Adds a Flash. It is listed at once, and this settles when it is on the disk. One that can't be kept goes again. */
   async insert(item: StoryItem): Promise<void> {
     this.#set([...this.#items.filter(({ id }) => id !== item.id), item]);
     try {

@@ -68,7 +68,7 @@ export class StoryMedia extends Family {
     if (!item.blobId || !item.blobKey || !mediaTypes.test(item.contentType ?? "")) return undefined;
     try {
       const media = await fetch();
-      // It may have ended, or the lock have closed, during the download.
+      // The Flash may have ended, or the lock have closed, during the download.
       return this.#isWanted(item) ? media : undefined;
     } catch (error) {
       if (!ended.aborted) logError(log, "story_fetch_fail", error);

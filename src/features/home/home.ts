@@ -77,7 +77,7 @@ export class Home extends Family {
   /** In place of a tab that isn't offered, the chats. */
   show(tab: Tab): void {
     const shown = this.tabPages.includes(tab) ? tab : tabs.chats;
-    // It fills the window.
+    // The public side fills the window.
     if (shown === tabs.echoes && shown !== this.tab && !this.#mayLeavePane()) return;
     if (shown !== this.tab) this.app.media.playback.stopAll();
     if (shown === tabs.echoes && shown !== this.tab) this.app.zidure.front.entered();

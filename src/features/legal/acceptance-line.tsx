@@ -10,7 +10,7 @@ const slots: Partial<Record<string, LegalDoc>> = { "{0}": "terms", "{1}": "priva
 /** A sentence in which "{0}" is a link to the terms of use, and "{1}" one to the privacy policy. */
 export function AcceptanceLine({ children }: { children: string }) {
   const here = usePlace();
-  // It is translated as a whole, so each language puts the links where it needs them.
+  // The sentence is translated as a whole, so each language puts the links where it needs them.
   const pieces = useLang()
     .tx(children)
     .split(/(\{\d\})/);

@@ -83,7 +83,7 @@ export class Previews {
     for (let pages = 0; isCut && pages < mostPages; pages++) {
       const page = await this.#waiting(cards, after);
       if (page === "refused") return undefined;
-      // It is asked again for the rest.
+      // The relay is asked again for the rest.
       if (page === "not reached") break;
       for (const message of page.messages) {
         const last = numberOf(message);
@@ -121,7 +121,7 @@ export class Previews {
     const { lang, push, slot } = this.parts;
     const id = messagePayload(account);
     const title = peers[account]?.n ?? "";
-    // It has no buttons: whatever they do needs the account.
+    // The notice has no buttons: whatever they do needs the account.
     const card = { id, slot, payload: id, title, body: bodyOf(notice, lang) };
     return push.showResilient("message", card, () => !end.aborted);
   }

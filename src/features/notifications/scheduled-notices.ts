@@ -178,7 +178,7 @@ export class ScheduledNotices {
     return this.#cancel(securityId);
   }
 
-  /** It won't be shown, and is withdrawn if it has been. */
+  /** Cancels a notice. It won't be shown, and is withdrawn if it has been. */
   async #cancel(id: string): Promise<void> {
     const { platform, push, showHere, slot } = this.parts;
     showHere?.(id);

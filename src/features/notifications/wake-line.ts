@@ -69,7 +69,7 @@ const message: WakeWord = {
   pause: 10_000,
 };
 
-/** It says nothing more to a device that was signed out, as by a new PIN. */
+/** The relay says nothing more to a device that was signed out, as by a new PIN. */
 const signedOut: WakeWord = { shows: "signedOut" };
 
 /** All that the relay says, and what comes of it. Any other word is one of a newer relay's. */

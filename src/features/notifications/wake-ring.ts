@@ -43,7 +43,7 @@ export class WakeRing {
     return this.#ringing !== undefined;
   }
 
-  /** It isn't what rings already. The relay repeats that on each new connection. */
+  /** Whether this call doesn't ring already. The relay repeats its word on each new connection. */
   isNew({ cid, offer }: WakingCall): boolean {
     return isCall(cid) && (cid !== this.#ringing?.cid || (offer ?? 0) > (this.#ringing.offer ?? 0));
   }

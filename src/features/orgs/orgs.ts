@@ -182,7 +182,7 @@ export class Orgs extends Door {
     this.#pairs = pairs;
   }
 
-  /** It counts at once; await it for the disk. */
+  /** Keeps the membership, which counts at once. Await this for the disk. */
   async keep(membership: OrgMembership): Promise<void> {
     this.membership = membership;
     await this.app.secureStore.org("org").save(encodeMembership(membership));

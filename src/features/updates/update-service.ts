@@ -19,7 +19,7 @@ import { StagedPackage } from "./staged-package.ts";
 
 const patience = 15_000;
 
-/** It holds the notes of every build, and is read before anything is known of who sent it. */
+/** The manifest holds the notes of every build, and is read before anything is known of who sent it. */
 const largestManifest = 4 << 20;
 
 /** An update that the check accepted, with the manifest as it was signed: the installer verifies that again. */

@@ -33,7 +33,7 @@ function removeUnused(folder: string): void {
   for (const name of names) if (!isKept(name)) remove(join(folder, name));
 }
 
-/** It may belong to another user of the computer, and is only in the way. */
+/** Removes a path if it can. It may belong to another user of the computer, and is only in the way. */
 function remove(path: string): void {
   try {
     rmSync(path, { recursive: true, force: true });

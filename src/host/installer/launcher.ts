@@ -21,7 +21,7 @@ let stopped = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   process.on(signal, () => {
     stopped = true;
-    // It may be installing packages, and that would go on beside the next start.
+    // This program may be installing packages, and that would go on beside the next start.
     if (!host) process.exit(0);
     // On Windows the console tells the host itself, and a signal from here would end it without a last write.
     if (process.platform !== "win32") host?.kill(signal);

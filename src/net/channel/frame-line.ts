@@ -87,7 +87,7 @@ export abstract class FrameLine<Event> {
     return this.#disposed;
   }
 
-  /** It is connected, or will connect by itself. */
+  /** Whether the line is connected, or will connect by itself. */
   protected get active(): boolean {
     return this.#active;
   }

@@ -64,7 +64,7 @@ export function readRefusal(response: Fields): RelayEvent | undefined {
   return holds.has(reason) ? { type: "held", data: response } : undefined;
 }
 
-/** It stands in a text of Velmura's own, so the rest of what the relay says there is dropped. */
+/** The date alone. It stands in a text of Velmura's own, so the rest of what the relay says there is dropped. */
 function dateOf(value: unknown): string {
   return /^\d{4}-\d\d-\d\d/.exec(String(value))?.[0] ?? "";
 }

@@ -294,7 +294,7 @@ function gone(): PlatformError {
 }
 
 /**
- * It has no stack: that would name this file, whoever had asked. To find its places in the sources for the log takes the host a
+ * The error has no stack: that would name this file, whoever had asked. To find its places in the sources for the log takes the host a
  * fifth of a second.
  */
 function asThrown({ code, message, status }: Failure): PlatformError {

@@ -104,7 +104,7 @@ function openOnce(path: string, key: string, isCramped: boolean): Database {
     share() {
       if (isShared) return true;
       try {
-        // It keeps its way of locking until it has left this journal.
+        // The database keeps its way of locking until it has left this journal.
         for (const step of [
           "journal_mode = DELETE",
           "locking_mode = NORMAL",

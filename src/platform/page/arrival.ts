@@ -120,7 +120,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
       const noteUnkept = (holds: boolean) => {
         if (holds === unkept) return;
         unkept = holds;
-        // It fails only with the connection.
+        // This fails only with the connection.
         hold.noteUnkept(holds).catch(() => {});
       };
       const isLeftAlone = () => touches.quietFor() > longestPause;
@@ -131,7 +131,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
           settle(code === takenOver ? "elsewhere" : code === calledBack ? "rested" : "alone");
         };
         const letGo = (task: Task) => {
-          // It ends the connection, so there is no answer to wait for.
+          // Resting ends the connection, so there is no answer to wait for.
           hold.rest(task).catch(() => {});
           const touched = isLeftAlone() ? touches.next() : Promise.resolve();
           void touched.then(() => {

@@ -13,7 +13,7 @@ export const pageLocator = (computer: Pick<Locator, "position">): Locator => ({
       navigator.geolocation.getCurrentPosition(
         () => answer("granted"),
         ({ code, PERMISSION_DENIED }) => answer(code === PERMISSION_DENIED ? "denied" : "granted"),
-        // It counts from their answer. With 0, some browsers give up without asking.
+        // The time counts from the user's answer. With 0, some browsers give up without asking.
         { timeout: 1000 },
       );
     });

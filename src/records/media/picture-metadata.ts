@@ -105,7 +105,7 @@ function partsOfWebp(file: Uint8Array): Uint8Array[] {
     const next = end + (end % 2);
     if (next > file.length) throw cutOff();
     const chunk = file.slice(at, next);
-    // It says whether metadata follows.
+    // This chunk says whether metadata follows.
     if (type === "VP8X") chunk[8] = byteAt(chunk, 8) & ~0b1100;
     if (/^(VP8[ LX]|ALPH|ANIM|ANMF|ICCP)$/.test(type)) parts.push(chunk);
     at = next;

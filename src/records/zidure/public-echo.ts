@@ -142,7 +142,7 @@ export function kindOf(value: unknown): EchoKind {
   return value === "voice" || value === "community" ? value : "echo";
 }
 
-/** It is stored as it came, so it has to be small. One nested a thousand times couldn't even be written. */
+/** The forms are stored as they came, so they have to be small. An object nested a thousand times couldn't even be written. */
 function formsOf(value: unknown): Readonly<Record<string, unknown>> | undefined {
   const length = orNone(() => JSON.stringify(value))?.length ?? Number.POSITIVE_INFINITY;
   return length <= longestForms ? asObject(value) : undefined;

@@ -27,7 +27,7 @@ export class LargeRows<Value> {
   async read(id: string): Promise<Value | undefined> {
     if (!this.has(id) || this.#recent.has(id)) return this.#recent.get(id);
     const text = await this.keeper.fetch(id);
-    // It may have been changed meanwhile.
+    // The row may have been changed meanwhile.
     if (!this.has(id) || this.#recent.has(id)) return this.#recent.get(id);
     const value = text === undefined ? undefined : this.form.read(orNone(() => JSON.parse(text)));
     if (value === undefined) throw new PlatformError("damaged", "a row can't be read");

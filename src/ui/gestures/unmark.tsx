@@ -38,7 +38,7 @@ export function unmarkAtMenus(): () => void {
 }
 
 function isOnScrollBar({ offsetX, target }: MouseEvent): boolean {
-  // It is 0 for what stands in a line of text.
+  // `clientWidth` is 0 for what stands in a line of text.
   const { clientWidth } = target as Element;
   return clientWidth > 0 && (offsetX < 0 || offsetX >= clientWidth);
 }

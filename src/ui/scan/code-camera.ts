@@ -108,7 +108,7 @@ export class CodeCamera {
     }
   }
 
-  /** It was unplugged, or taken away. */
+  /** The camera was unplugged, or taken away. */
   #lost(opening: number): void {
     if (opening === this.#openings) this.#fail(new Error("the camera is gone"));
   }

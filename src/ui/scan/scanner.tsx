@@ -36,7 +36,7 @@ export function Scanner(props: ScannerProps) {
   return camera && <ScannerPage camera={camera} {...props} />;
 }
 
-/** It stays open while another window has the focus, and closes when nobody can see it. */
+/** A camera that reads codes. It stays open while another window has the focus, and closes when nobody can see it. */
 function useCodeCamera(): CodeCamera | undefined {
   const app = useAppState();
   const { front } = app.program.platform;

@@ -90,7 +90,7 @@ function useFaded(wanted: VelmuraTheme, isGuess: boolean): VelmuraTheme {
     if (wanted === seen) return;
     if (still || document.hidden || !document.startViewTransition) return show(wanted);
     const fade = document.startViewTransition(() => flushSync(() => show(wanted)));
-    // It is cut short by the next one, or when the window is hidden.
+    // The fade is cut short by the next one, or when the window is hidden.
     fade.ready.catch(() => {});
   }, [wanted, seen, still]);
   return seen;

@@ -145,7 +145,7 @@ export const sections: readonly Section[] = [
     async restore({ disappearing }, fields, chats) {
       for (const [id, seconds] of asMap(fields.disappearing, asInteger)) {
         const chat = chats.idOf(id);
-        // It may have been turned off since.
+        // The timer may have been turned off since.
         if (chat !== undefined && seconds > 0 && disappearing.setAt(chat) === undefined)
           await disappearing.put(chat, seconds);
       }

@@ -85,7 +85,7 @@ export class ChainStates extends Family {
     return Number((await this.app.secureStore.backupChainsSeen.read()).get(id ?? "")) || 0;
   }
 
-  /** It stays noted when the chain is deleted, since other places may have the same. */
+  /** Notes whose a chain is. That stays when the chain is deleted, since other places may have the same. */
   async noteWhose(id: string | undefined, whose: Whose): Promise<void> {
     if (id !== undefined) await this.#note(id, whose);
   }

@@ -40,7 +40,7 @@ export class CloudBackups extends Family {
     return VelmuraCloud.regionForCell(cellOf(program.build, connection.relayUrl));
   }
 
-  /** It is lost with this computer. */
+  /** Whether the cloud is on this computer, and lost with it. */
   get isHere(): boolean {
     return isBackupCloudHere(this.#build);
   }

@@ -80,7 +80,7 @@ export class ProfileSnapshot extends Family {
     const { inProfile: org } = orgs;
     // No backup leads back into an organisation, so it needs no place for them.
     if (!(org || (place && (handle || status))) || !settings.connectedMode) return;
-    // It would replace what this device has yet to read.
+    // A new snapshot would replace what this device has yet to read.
     if (await secureStore.profileDue.read()) return;
     try {
       const region = place?.s.region ? VelmuraCloud.regionOf(place.s) : backups.cloud.defaultCloudRegion;

@@ -125,7 +125,7 @@ export class BackupRun extends Family {
     const refusal = backups.orgRule.orgBackupBlocked;
     if (refusal !== undefined) {
       await this.#noteRefusal(refusal);
-      // It ends earlier when the organisation's answer changes.
+      // The wait ends earlier when the organisation's answer changes.
       await backups.schedule.setBackupRetry(hour);
       return false;
     }
@@ -316,7 +316,7 @@ export class BackupRun extends Family {
   }
 }
 
-/** It may be asked days later, also behind the lock, so it remembers no key. */
+/** Gives a function that says whether another key is in force by then. It may be asked days later, also behind the lock, so it remembers no key. */
 function isOtherKey(store: KeyCatalogue, key = ""): () => Promise<boolean> {
   const mark = shaHex(key);
   return async () => shaHex((await readBackupKey(store)) ?? "") !== mark;

@@ -101,7 +101,7 @@ async function chainAt({ app, destination, place, run }: Sending): Promise<Chain
   // Asked first: or a whole backup would be sealed each hour for a place that can't be reached for weeks.
   const kept = await destination.list();
   const onItsWay = await archives.chainIn({ key, state: chains.pathOnItsWay(place.id) });
-  // It has arrived, although the last run never heard of that.
+  // The last backup has arrived, although its run never heard of that.
   if (onItsWay && hasAll(membersOf(onItsWay, kept), onItsWay)) await chains.noteArrived(place.id);
   const facts = await archives.chainIn({ key, state: chains.pathFor(place.id) });
   if (!facts) return "none";

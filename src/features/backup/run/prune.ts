@@ -23,7 +23,7 @@ export async function pruneBackups(
   // What has disappeared since is in none of the newer ones.
   if (backups.orgRule.archivePace !== undefined) return;
   try {
-    // It counts as the newest, whatever the clocks said when the others got their names.
+    // The coming backup counts as the newest, whatever the clocks said when the others got their names.
     let room = destination.keepsNewest ? 0 : backups.schedule.backupPlan.keep - 1;
     /** Of the chains that other computers have left, when the one was begun that comes after this one. */
     let next = Number.POSITIVE_INFINITY;

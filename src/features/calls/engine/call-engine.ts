@@ -46,7 +46,7 @@ export class CallEngine extends Family {
     return this.current?.phase ?? "idle";
   }
 
-  /** It stays while the end screen shows. */
+  /** The call of this device, which stays while the end screen shows. */
   get current(): CallSession | undefined {
     return this.#call?.state;
   }
@@ -56,7 +56,7 @@ export class CallEngine extends Family {
     return this.#call?.shown;
   }
 
-  /** It is being placed, rings or goes on. */
+  /** A call that is being placed, rings or goes on. */
   get live(): Call | undefined {
     return this.#call?.scope.isOver ? undefined : this.#call;
   }

@@ -31,7 +31,7 @@ export class Moving extends Family {
     this.#timer = this.app.clock.after(moveMs, () => this.end());
   }
 
-  /** It doesn't go on in this group. The peer may have moved it into another one. */
+  /** Gives up the move of a call into this group. The peer may have moved it into another one. */
   giveUp(into: string): void {
     this.#into.delete(into);
     if (this.#into.size === 0) this.end();

@@ -36,7 +36,7 @@ export function LogsView(props: CallsViewProps) {
 
 function CallList({ spotlight, isLit, search, onSearch }: CallsViewProps) {
   const [{ filter, since }, narrow] = useState({ filter: 0, since: spotlight });
-  // It could hide the call that is to be shown.
+  // The filter could hide the call that is to be shown.
   if (since !== spotlight) narrow({ filter: 0, since: spotlight });
   const wanted = search.trim().toLowerCase();
   // Wrapped, so that it is compared as a list and not by its items: an entry is corrected in place.

@@ -83,7 +83,7 @@ interface PlaybackBarProps {
 
 function CallPlaybackBar({ state, onToggle, onSeek }: PlaybackBarProps) {
   const { duration, ended, playing, position } = state;
-  // It stays at the end, like the time beside it.
+  // The thumb stays at the end, like the time beside it.
   const scrub = useScrub({ ...state, ended: false }, duration);
   // The picture follows the thumb while it is dragged.
   const onDrag: typeof scrub.onDrag = (fraction) => {

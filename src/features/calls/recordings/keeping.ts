@@ -45,7 +45,7 @@ export async function keepRecording(
     const plain = video?.path ?? sound;
     const bytes = await sizeOf(plain);
     const key = await jobs.sealFile({ plain, sealed, signal });
-    // It gets its place last, so that a program which is killed before leaves nothing there that no key opens.
+    // The file gets its place last, so that a program which is killed before leaves nothing there that no key opens.
     const { name, ts } = await calls.recordings.place(sealed, video ? "mp4" : "m4a");
     const thumb = video && (await sealedThumb(app, ts, video.still));
     const recording = { ...call, key, ts, ms, video: video !== undefined, thumb };

@@ -47,7 +47,7 @@ export function CallRecordingRow({ name, tabIndex }: RecordingRowProps) {
     return { recording, title: recording && titleOf(app, recording, lang) };
   });
   const player = useRef<{ stop(): void }>(null);
-  // It may have been deleted since the list was drawn.
+  // The recording may have been deleted since the list was drawn.
   if (!recording || title === undefined) return null;
   const shown = { name, recording, title, stop: () => player.current?.stop() };
   return <Row shown={shown} player={player} tabIndex={tabIndex} />;

@@ -423,7 +423,7 @@ export class VidovArs extends Family {
       : "Could not make the VidovAr. Try again.";
   }
 
-  /** It was planned for fewer people than a call of the other kind can hold. */
+  /** Why a planned call can't change its kind: one with video holds fewer people. */
   #crowdProblem({ invitees, isGroup, video }: CallSchedule, plan: CallPlan): string | undefined {
     if (isGroup || plan.video === video) return undefined;
     return this.#refusalFor(invitees.length, plan.video);

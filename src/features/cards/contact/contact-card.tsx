@@ -46,7 +46,7 @@ function Action(shared: ContactCard) {
 async function connect(here: Place, { account, label }: ContactCard): Promise<void> {
   const { contacts, conversations, home } = here.app;
   const isAwaited = home.watchUser();
-  // It is what the writer calls them, or else the beginning of their account: neither hides what they call themselves.
+  // The label is what the writer calls them, or else the beginning of their account. Neither hides what they call themselves.
   const handle = label === account.slice(0, 6) ? undefined : label;
   const problem = await contacts.addContactFromInvite({ accountId: account, handle });
   const chat = problem === undefined ? conversations.byAccount(account) : undefined;

@@ -97,7 +97,7 @@ export class Locations extends Family {
     // Of one that was deleted here, the others still have their copy.
     const card = (await currentCard(this.app, conversation, message)) ?? message;
     if (card.status === "sending") {
-      // It holds the latest position. The end is told all the same: an earlier try may have arrived unanswered.
+      // The waiting message holds the latest position. The end is told all the same: an earlier try may have arrived unanswered.
       outbox.withdraw(conversation.contact.id, wireId);
       if (!outbox.outboxStuck(card)) await outbox.notSent.refuse(wireId);
     }

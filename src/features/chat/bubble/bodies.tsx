@@ -97,7 +97,7 @@ function Preview({ message }: BubbleProps) {
 
 function Unopened(row: BubbleProps) {
   const here = useChatPlace();
-  // It may take a moment to load, and a second tap would read the file while it is moved.
+  // The message may take a moment to load, and a second tap would read the file while it is moved.
   const open = useAction(() => revealAndBurn(here, row));
   return (
     <button type="button" className={styles.unopened} aria-busy={open.busy} onClick={() => open.run()}>

@@ -81,7 +81,7 @@ function Rows() {
     <div
       ref={scroller.box}
       className={styles.box}
-      // It has the cursor while the row that had it is out of sight.
+      // The list has the cursor while the row that had it is out of sight.
       tabIndex={-1}
       data-testid="message-list"
       onScroll={scroller.scrolled}

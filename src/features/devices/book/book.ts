@@ -85,7 +85,7 @@ export class Book extends Family {
     this.forget("timer", `g:${groupId}`);
   }
 
-  /** It has run out, and nobody needs to hear of it. */
+  /** Forgets a decision that has run out, and of which nobody needs to hear. */
   forget(kind: DecisionKind, subject: string): void {
     this.app.rows.decisions.delete(nameOf(kind, subject));
   }
@@ -122,7 +122,7 @@ export class Book extends Family {
     hold?: () => Promise<unknown>,
   ): Promise<void> {
     const { clock, quiet, rows } = this.app;
-    // It holds here all the same while the rows can't be read.
+    // While the rows can't be read, the decision holds here all the same.
     if (quiet.decoyActive || !rows.isOpen) return void (await hold?.());
     const entered = values.map(([subject, value]) => {
       const name = nameOf(kind, subject);
@@ -361,7 +361,7 @@ export class Book extends Family {
       for (const [subject, value] of await here(this.app))
         if (this.last(kind, subject) === undefined) older.push([kind, subject, 0, value]);
     await this.#sendAll([...this.all, ...older], { onlyDev: device, to: isNew ? device : undefined });
-    // It came with the words, and has a backup at most. One that was linked knows that it lacks what was before.
+    // The device came with the words, and has a backup at most. One that was linked knows that it lacks what was before.
     if (!isNew || !devices.isHolder(device)) return;
     const isWrittenIn = ({ contact, messages }: Conversation) =>
       !contacts.isOfficial(contact.accountId) && messages.some(({ system }) => !system);

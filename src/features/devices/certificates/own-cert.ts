@@ -60,7 +60,7 @@ export async function certToRegister(app: AppState, account: string): Promise<De
   const stored = await readOwnCert(app);
   if (!identity.isHolder) {
     if (!stored) return undefined;
-    // It may have been renewed while this device was off, and the old one would take its place at the relay.
+    // The certificate may have been renewed while this device was off, and the old one would take its place at the relay.
     const reply = await app.relay.listDevices().catch(() => undefined);
     return reply && (await adoptRenewedCert(app, identity, reply.devices)) ? readOwnCert(app) : stored;
   }

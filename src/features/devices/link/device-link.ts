@@ -190,7 +190,7 @@ export class DeviceLink extends Family {
     const linked = await this.#accept(payload);
     const giveBack = () => this.app.aside("link_place_left", this.#giveBack(String(payload.account)));
     if (await this.app.accounts.openKnown(linked.identity, giveBack)) {
-      // It has the account already, but perhaps not all of its chats.
+      // This device has the account already, but perhaps not all of its chats.
       if (payload.move) await this.app.program.app.linking.move.follow(payload.move);
       return false;
     }
@@ -233,7 +233,7 @@ export class DeviceLink extends Family {
     }
   }
 
-  /** It has all that it needs of the account, but the relay hasn't let it sign in yet. That also outlasts a restart. */
+  /** Whether this device has all that it needs of the account, and the relay hasn't let it sign in yet. That also outlasts a restart. */
   async #isLetIn(): Promise<boolean> {
     const { devices, onboarding, secureStore } = this.app;
     if (onboarding.onboarded || !devices.linkedWithoutWords) return false;

@@ -67,14 +67,14 @@ export async function takePayloadAgain(
   await secureStore.rosterAsked.save(justLinked);
   await linking.move.follow(move);
   const words = await secureStore.mnemonic.read();
-  // It may have missed moves to new words.
+  // This device may have missed moves to new words.
   if (!sameBytes(old.signingPub, identity.signingPub))
     await formerKeys.leave(old, (await secureStore.identityEpoch.read()) + 1);
   await formerKeys.adopt(Formers.decode(asText(former)));
   if (!(await keepInPlaceOfWords(app, store))) throw new LinkFailure(uncheckable);
   if (words) await forgetLeftWords(app, words);
   await takeIdentity(app, old, identity);
-  // It is from before, and no other relay may see it.
+  // The token is from before, and no other relay may see it.
   await secureStore.token.remove();
 }
 

@@ -142,7 +142,7 @@ export class Move extends Family {
     const record = this.#record;
     if (sid === undefined) return;
     if (!record || record.sid !== sid || (record.other ?? device) !== device) {
-      // It waits for a move that was ended while it was off.
+      // The other device waits for a move that was ended while it was off.
       if (body.over !== true) void this.#tell(device, sid, { over: true });
     } else if (body.over === true) this.app.aside("move_fail", this.#keep(undefined));
     else if (record.isOld)

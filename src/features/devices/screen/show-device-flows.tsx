@@ -132,6 +132,6 @@ async function confirmRevoke(here: Place, device: OwnDevice, label: string): Pro
   if (answer === "type" && (await openTypeWords(here))) return confirmRevoke(here, device, label);
   if (answer !== "revoke") return;
   const problem = await here.app.devices.revokeDevice(device_id);
-  // It says from where else the device can be removed, which takes longer to read than most.
+  // The text says from where else the device can be removed, which takes longer to read than most.
   if (problem !== undefined) showVelmuraSnack(here, problem, { kind: "error", duration: 10_000 });
 }

@@ -139,7 +139,7 @@ export class DeviceSync extends Family {
       return undefined;
     }
     run.server = server;
-    // It may have been stopped meanwhile, and the port must not stay open.
+    // The sync may have been stopped meanwhile, and the port must not stay open.
     if (isOver(run.state)) {
       await server.close();
       return undefined;

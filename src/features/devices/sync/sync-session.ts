@@ -197,7 +197,7 @@ export class SyncSession {
 
   async #sendFile(name: string, path: string): Promise<void> {
     const { files, jobs } = this.options;
-    // It is read a second time beside the sending, in a thread.
+    // The file is read a second time beside the sending, in a thread.
     const digest = jobs.digestFile({ path });
     digest.catch(() => {});
     const file = await files.open(path, "read");

@@ -156,7 +156,7 @@ export class Transfer extends Family {
     const waits = engine.phase === "waiting";
     if (op === "accept") {
       if (!waits || !engine.isSender) return;
-      // It may have asked as well, and has its answer.
+      // The other device may have asked as well, and has its answer.
       if (this.invite?.device === this.#peer) this.#ask(undefined);
       this.app.aside("xf_send_fail", this.#send(engine));
     } else if (op === "reject") {

@@ -33,7 +33,7 @@ export class MmAssets extends Family {
     );
   }
 
-  /** It stays until its pack goes or the lock comes. A failure isn't kept. */
+  /** The face of a character, which stays until its pack goes or the lock comes. A failure isn't kept. */
   characterFace(pack: MmPack, { face }: MmCharacter): Promise<ImageBitmap> {
     const key = `${this.#numberOf(pack)}/${face}`;
     const known = this.#faces.get(key);

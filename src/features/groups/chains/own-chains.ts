@@ -98,7 +98,7 @@ export class OwnChains extends Family {
     return this.#fresh.has(chain.kid) && !isWorn(chain, this.app.clock.now());
   }
 
-  /** It wasn't replaced, ended or taken out of memory during a wait. */
+  /** Whether a chain is still in use: it wasn't replaced, ended or taken out of memory during a wait. */
   #isPresent(chain: GroupChainOut): boolean {
     return this.#chains.get(chain.gid) === chain;
   }

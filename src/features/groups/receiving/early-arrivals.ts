@@ -42,7 +42,7 @@ export class EarlyArrivals extends Family {
     return [...this.#kept.values()].filter(fits);
   }
 
-  /** It can be found from this call on. Fails when it can't be written. */
+  /** Keeps what came too early. It can be found from this call on. Fails when it can't be written. */
   async keep(about: NewArrival, text: string): Promise<void> {
     const { clock, messageStore } = this.app;
     const arrival = { id: b64u(randomBytes(12)), ...about, keptAt: clock.now(), size: text.length };

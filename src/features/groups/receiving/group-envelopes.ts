@@ -187,7 +187,7 @@ export class GroupEnvelopes extends Family {
   }
 }
 
-/** It was opened before. */
+/** Whether an envelope was opened before. */
 function isRepeat(found: readonly Expected[], wire: GroupWire): boolean {
   return found.some(({ chain, index }) => chain.isSpent(index) && groupKeys.isSignedBy(chain, wire));
 }

@@ -54,7 +54,7 @@ export class GroupLetters extends Family {
         relayAt: letter.relayAt,
       });
     const ctl = asObject(body.ctl);
-    // It comes from somebody who isn't a member yet.
+    // This request comes from somebody who isn't a member yet.
     if (ctl?.op === "echo_attune")
       return zidure.privateVaros.onEchoAttune(from, mark.id, ctl, letter.relayAt);
     if (!isState) groups.states.groupEpochCheck(from, mark);

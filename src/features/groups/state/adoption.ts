@@ -85,7 +85,7 @@ export class Adoption extends Family {
     this.#awaitingAdd.clear();
   }
 
-  /** It has been heard before, or what was made of the group since is settled. */
+  /** Whether a state is out of date: it has been heard before, or what was made of the group since is settled. */
   #isOutdated(group: Group | undefined, e: number, { members, op, signedText }: State): boolean {
     if (!group) return false;
     const { recent, settled } = this.app.groups.courses.of(group);

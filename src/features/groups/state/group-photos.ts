@@ -51,7 +51,7 @@ export class GroupPhotos extends Family {
     return groups.inTurn(groupId, async () => {
       const group = groups.groupConvo(groupId)?.group;
       const { avatarPath: copy, photo } = group ?? {};
-      // It was fetched from the relay while the backup was restored, and has the same name.
+      // The photo was fetched from the relay while the backup was restored, and has the same name.
       if (copy === avatarPath) return true;
       if (!group || copy || !photo || !avatarPath.endsWith(`/${fileName(groupId, photo)}`)) return false;
       await groups.known.keep({ ...group, avatarPath });

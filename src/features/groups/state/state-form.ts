@@ -88,7 +88,7 @@ function isWithin(value: unknown, levels: number): boolean {
   return levels > 0 && Object.values(value).every((part) => isWithin(part, levels - 1));
 }
 
-/** It names its group and epoch itself, so that its signature is worth nothing under others. */
+/** Writes a group's state. It names its group and epoch itself, so that its signature is worth nothing under others. */
 export function writeState(
   group: Group,
   op: GroupOp,

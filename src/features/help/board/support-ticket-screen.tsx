@@ -47,7 +47,7 @@ export function SupportTicketScreen({ close }: PageProps) {
     ? ["Filed on the {0} board and confirmed as yours — no phone number, no email, ever.", env]
     : "Filed on the public board and confirmed as yours — no phone number, no email, ever.";
 
-  // It holds while sending: whoever left then would never see the code.
+  // The page can't be left while sending: whoever left then would never see the code.
   return (
     <BoardPage title="Contact support" intro={intro} holds={busy}>
       {code ? (

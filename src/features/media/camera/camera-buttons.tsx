@@ -3,7 +3,7 @@ import { TipButton, type TipButtonProps } from "#ui/over/notices/tip-button.tsx"
 import styles from "./camera-buttons.module.css";
 import type { CaptureKind } from "./camera-choices.ts";
 
-/** It is as large as its place in the row of controls, and 42 px elsewhere. */
+/** A round button, as large as its place in the row of controls, and 42 px elsewhere. */
 export function RoundButton({ icon, children, ...button }: { icon?: IconName } & TipButtonProps) {
   return (
     <TipButton className={styles.round} {...button}>
@@ -20,7 +20,7 @@ interface CaptureButtonProps {
   onTap: () => void;
 }
 
-/** It keeps the focus while it isn't enabled, so that the key which starts a video also stops it. */
+/** The button that takes a photo or a video. It keeps the focus while it isn't enabled, so that the key which starts a video also stops it. */
 export function CaptureButton({ kind, active = false, enabled, onTap }: CaptureButtonProps) {
   const isPhoto = kind === "photo";
   const videoLabel = active ? "Stop recording" : "Record video";

@@ -264,7 +264,7 @@ export class Viewfinder {
     this.#set({ camera: undefined });
   }
 
-  /** It was unplugged, or the user has withdrawn the permission. What was recorded until then is kept. */
+  /** The camera was unplugged, or the user has withdrawn the permission. What was recorded until then is kept. */
   #lost(): void {
     this.app.aside("cam_video_fail", this.stopVideo());
     this.#close();

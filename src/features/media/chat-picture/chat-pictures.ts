@@ -121,7 +121,7 @@ export class ChatPictures extends Family implements Retriable {
       try {
         const file = jpeg ? await this.#write(chat, at, jpeg) : noFile;
         await outbox.add([newItem("chatPicture", { chat, to }, { cbg })]);
-        // It leaves now whatever comes, and the rows try again by themselves when the disk refuses them.
+        // The picture leaves now whatever comes, and the rows try again by themselves when the disk refuses them.
         await this.app.aside("chat_picture_unsaved", this.#apply(chat, { ...file, at, byMe: true, id }));
       } catch (error) {
         await this.#sweep(chat);
@@ -162,7 +162,7 @@ export class ChatPictures extends Family implements Retriable {
     }
   }
 
-  /** It waits until its sender is accepted, as their files do. */
+  /** Whether a chat's picture is only offered yet: it waits until its sender is accepted, as their files do. */
   #isOffered(chat: string): boolean {
     const conversation = this.app.conversations.byId(chat);
     return !conversation || this.app.media.downloads.isUnwelcome(conversation);

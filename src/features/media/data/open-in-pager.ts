@@ -11,7 +11,7 @@ import type { DataGroup } from "./grouping.ts";
 /** The pager holds whole messages, so it gets at most so many on each side of the tapped one. */
 const reach = 500;
 
-/** It pages in the order that the user sees. */
+/** Opens an item in the viewer, which pages in the order that the user sees. */
 export async function openPager(here: Place, groups: readonly DataGroup[], tapped: DataItem): Promise<void> {
   const { conversations, media, messages } = here.app;
   const all = groups.flatMap(({ entries }) => entries);

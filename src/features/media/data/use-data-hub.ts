@@ -84,7 +84,7 @@ export function going(items: readonly DataItem[], direction: HubDirection): read
   return direction === "all" ? items : items.filter(({ mine }) => mine === (direction === "sent"));
 }
 
-/** It is emptied whenever `place` changes, and loses what is no longer among `all`. */
+/** The picked items. They are emptied whenever `place` changes, and lose what is no longer among `all`. */
 function useSelection(all: readonly DataItem[], place: string) {
   const [{ chosen, where }, set] = useState({ chosen: nothing, where: place });
   if (where !== place) set({ chosen: nothing, where: place });

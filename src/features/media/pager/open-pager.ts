@@ -23,7 +23,7 @@ export async function openChatMediaPager(
   onDelete?: DeleteMedia,
 ): Promise<void> {
   const { conversations, media } = here.app;
-  // It would be seen without being used up.
+  // A view-once picture would be seen here without being used up.
   if (tapped.viewOnce && !tapped.mine) return;
   const listed = (await media.lists.loadConversationMedia(conversation)).filter(isPagerMedia);
   if (here.gone || !conversations.has(conversation) || isGone(conversation, tapped)) return;

@@ -103,7 +103,7 @@ export class Player {
     // One that has no known length can't be sought in, and plays on.
     if (!isReady && this.#element?.paused !== false) playback.release(this);
     if (!isReady || playback.owner !== this) return isReady;
-    // It is refused when somebody pauses it before it has begun, and a fault of the media comes as an event.
+    // Playing is refused when somebody pauses before it has begun, and a fault of the media comes as an event.
     this.#element?.play().catch(() => this.#read());
     this.#read();
     return true;

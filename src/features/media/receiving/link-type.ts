@@ -7,7 +7,7 @@ import type { Message } from "#records/message.ts";
 
 /** Holds downloads back while every byte may cost the user something. */
 export class LinkType extends Family {
-  /** It counts as metered until it has been looked at. */
+  /** The connection counts as metered until it has been looked at. */
   linkMetered = true;
 
   /** Not awaited, since the system may take its time to answer. */

@@ -76,7 +76,7 @@ export class MediaLimits extends Family {
     this.app.log("relay", "one_request", { bytes });
   }
 
-  /** It is stored, so that a large file can be chosen right after a start without a connection. */
+  /** Takes the relay's limit for files. It is stored, so that a large file can be chosen right after a start without a connection. */
   #adoptMediaLimit(bytes = 0): void {
     const live = bytes - headroom;
     if (live <= 0 || live === this.#largeMediaMaxBytes) return;

@@ -73,7 +73,7 @@ export class MediaSending extends Family {
     return notice;
   }
 
-  /** It may name a file, so it waits while the lock is closed. */
+  /** Shows why something wasn't sent. The notice may name a file, so it waits while the lock is closed. */
   showSendNotice(): void {
     const { snacks, storeBoot } = this.app;
     const notice = storeBoot.isOpen && this.takeSendNotice();

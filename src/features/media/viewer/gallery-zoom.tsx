@@ -107,7 +107,7 @@ export function GalleryZoom({
   function tap(click: MouseEvent): void {
     waitingTap.current?.stop();
     if (travelled.current > slop) {
-      // It only ends a drag.
+      // This click only ends a drag.
       click.stopPropagation();
       return;
     }
@@ -175,7 +175,7 @@ export function GalleryZoom({
     onPointerUp: lift,
     onPointerCancel: lift,
     onClick: tap,
-    // It zooms, and does nothing to what lies around.
+    // A double click zooms, and does nothing to what lies around.
     onDoubleClick: (twice: MouseEvent) => twice.stopPropagation(),
   };
   return (

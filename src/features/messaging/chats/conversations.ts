@@ -155,7 +155,7 @@ export class Conversations extends Family {
     for (const chat of this.#all) {
       chat.historyComplete = false;
       chat.pagedTo = undefined;
-      // It may stand above what has come.
+      // The note of the chat's beginning may stand above what has come.
       chat.messages = chat.messages.filter(({ id }) => id !== beginningId);
     }
     await this.reload();

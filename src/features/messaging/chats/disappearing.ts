@@ -213,7 +213,7 @@ export class Disappearing extends Family {
     return kept.map(({ at, seconds = this.chosenFor(conversation), since }) => ({ at, seconds, since }));
   }
 
-  /** It holds for what was written there until the next one did, also where that is here already. One that comes again changes nothing. */
+  /** Takes another device's setting of a timer. It holds for what was written there until the next one did, also where that is here already. One that comes again changes nothing. */
   async #follow(conversation: Conversation, setting: TimerSetting): Promise<void> {
     const { connection, endings, messageStore, rows } = this.app;
     const { at: setAt, seconds, since } = setting;

@@ -128,7 +128,7 @@ export class Absence extends Family {
     if (devices.siblingDevices().length > 0) await losses.note("missed_chats");
     // What the relay still has comes first, or friends would send that again. And who has come into a group since is asked too.
     while (this.isAskingGroups || incoming.isBusy) await clock.sleep(500);
-    // It may be locked by now. The next connection goes on with it.
+    // The account may be locked by now. The next connection goes on with this.
     if (!storeBoot.isOpen) return;
     const peopleOf = ({ contact, group }: Conversation) => group?.members ?? contact.accountId ?? [];
     const people = new Set(conversations.all.flatMap(peopleOf));

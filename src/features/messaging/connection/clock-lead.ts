@@ -21,7 +21,7 @@ export class ClockLead {
   /** The lead that the computer had in its last run counts until the relay answers. */
   recall(lead: number): void {
     this.#lead = lead;
-    // It may have been set while Velmura was closed.
+    // The clock may have been set while Velmura was closed.
     this.#doubtSince = this.clock.steady();
   }
 

@@ -431,7 +431,7 @@ export class RelayConnection extends Family {
 
   /** The connection is over, or couldn't be made. The channel tries again by itself. */
   async noteFailure(error?: string): Promise<void> {
-    // It was a single frame that nobody could read.
+    // The error was about a single frame that nobody could read.
     if (this.channelJoined) return;
     const { log, program } = this.app;
     const { reachability } = program;

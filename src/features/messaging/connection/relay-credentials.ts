@@ -96,7 +96,7 @@ async function signIn(
     if (!isRefusal(error) && !isFullDisk(error)) await connection.noteFailure(errorText(error));
     // Whoever has turned away from the question for the PIN must find a way back to it.
     connection.signInNeeded = error instanceof RelayPinRequired;
-    // It has answered, so nothing is wrong with the network.
+    // The relay has answered, so nothing is wrong with the network.
     if (connection.signInNeeded) connection.netVerdict = "healthy";
     if (error instanceof RelayBetaFull) connection.netVerdict = "closed";
     const wasSignedOut = connection.signInNeeded && where === "reauth";

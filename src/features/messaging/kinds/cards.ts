@@ -162,7 +162,7 @@ export const poll: MessageKind = {
     only: "group",
     schema: v.pipe(
       v.object({ poll: v.object({ q: pollText, o: pollOptions, a: flag, n: v.fallback(pollText, "") }) }),
-      // It never disappears, and whatever votes it brings along aren't taken.
+      // A poll never disappears, and whatever votes it brings along aren't taken.
       v.transform(({ poll: { q, o, a, n } }) => ({
         text: encodePoll({ question: q, options: o, anonymous: a, name: n, votes: new Map() }),
         ttl: 0,

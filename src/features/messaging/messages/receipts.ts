@@ -268,7 +268,7 @@ export class Receipts extends Family {
   }
 }
 
-/** It differs each time, so that the relay can't tell which message is answered. */
+/** How long a receipt waits. That differs each time, so that the relay can't tell which message is answered. */
 export function receiptDelay(kind: ReceiptKind): number {
   return kind === "read" ? 500 + randomBelow(2500) : 1500 + randomBelow(5000);
 }

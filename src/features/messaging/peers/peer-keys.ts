@@ -81,7 +81,7 @@ export class PeerKeys extends Family {
     this.#clearVerified(peer);
   }
 
-  /** It is known from the build, so nobody can come between. */
+  /** Takes the official account's key from the build, so that nobody can come between. */
   pinOfficialKey(): void {
     const { accountId, identityKey } = this.app.program.build.official;
     this.app.rows.peerIdKeys.set(accountId, identityKey);

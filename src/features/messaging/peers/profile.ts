@@ -149,7 +149,7 @@ export class Profile extends Family {
     // A picture that is slow to upload must not arrive after a later one, or after its removal.
     const isWanted = () => this.#stampFor(peer) === stamp && avatars.own.hasWaiting === isOutdated;
     try {
-      // It may arrive although no answer comes back.
+      // The profile may arrive although no answer comes back.
       const picture = this.#pictureFor(peer);
       rows.avatarSent.set(peer, hasPicture(latest, picture) ? `${picture}|${someLines}` : someProfile);
       const profile = await this.#pictureRecord(peer, latest);
@@ -162,7 +162,7 @@ export class Profile extends Family {
       logError(log, "avatar_send_fail", error, { to });
     } finally {
       if (this.#sending.get(peer) === stamp) this.#sending.delete(peer);
-      // It was dropped, since more is known by now.
+      // The waiting profile was dropped, since more is known by now.
       if (avatars.own.hasWaiting !== isOutdated) this.app.aside("profile_fail", this.sendAvatarTo(peer));
     }
   }

@@ -264,7 +264,7 @@ export class Incoming extends Family {
       const opened = await sealing.openSealed(text);
       if (!opened) {
         log("security", "sealed_open_fail", { id: shortId(relayId) });
-        // It may be for keys that this device is about to get, and nothing opens before the algorithms are proven here.
+        // The envelope may be for keys that this device is about to get, and nothing opens before the algorithms are proven here.
         const opensLater = !(await pqKat.run()).ok || (await newWords.waitsForKeys());
         return opensLater ? "later" : "broken";
       }

@@ -314,6 +314,6 @@ async function takeBack(
   await media.files.erase(message);
   if (leavesMark) return messageStore.markDeleted(chat, message.id);
   await messageStore.deleteMessage(chat, message.id, clock.now());
-  // It may lie in a backup, or be on its way from another device of the user.
+  // The message may lie in a backup, or be on its way from another device of the user.
   await messageStore.noteTakenBack(fields.target, message.mine ? byUser : from, clock.now());
 }

@@ -99,7 +99,7 @@ export async function placeReceived(
   conversation.unread++;
   const frank = conversation.group?.echo ? undefined : frankOf(app, letter, message);
   await conversations.add(conversation, message, { unread: conversation.unread, frank }).catch((error) => {
-    // It is counted again when it is placed again.
+    // The message is counted again when it is placed again.
     conversation.unread = Math.max(0, conversation.unread - 1);
     throw error;
   });
@@ -146,7 +146,7 @@ function frankOf({ contacts }: AppState, { body, from, text }: Letter, { viewOnc
   return record ? { sender: from, wire: wireId, record } : undefined;
 }
 
-/** It goes along when the message is forwarded. */
+/** Keeps the mark of a message's origin, which goes along when it is forwarded. */
 function keepOrigin(app: AppState, { contact }: Conversation, { body, from }: Letter, wireId: string): void {
   const { clock, messageStore } = app;
   const og = originTag.of(body);

@@ -60,7 +60,7 @@ const toGroup: Road = {
   nobodyThere: () => "no_recipient",
 };
 
-/** It only keeps its place in the group's line. */
+/** An item that goes to each member singly only keeps its place in the group's line. */
 const toEachRecipient: Road = {
   admits: () => true,
   post: async (_, { content }) => ({ answer: Promise.resolve("taken"), singly: asTexts(content.recipients) }),

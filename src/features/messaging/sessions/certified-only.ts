@@ -144,7 +144,7 @@ export class CertifiedOnly {
   heardOlder(device: string): void {
     if (!this.#isWhole || this.#isAble(device) || this.#expected.has(device)) return;
     if (!this.#hasJustJoined(device)) return void this.#takeBack(device);
-    // It begins with its certificate as soon as the account's list names that.
+    // The device begins with its certificate as soon as the account's list names that.
     this.#expected.add(device);
     this.#afterTimeFor(patience, () => {
       this.#expected.delete(device);
@@ -259,7 +259,7 @@ export class CertifiedOnly {
     clock.after(ms / 2, () => clock.after(ms / 2, run));
   }
 
-  /** It goes on in a session that is begun here, and shows by that that it is this device. Once in a run is enough. */
+  /** Waits for a device to show who it is, which it does by going on in a session that is begun here. Once in a run is enough. */
   #await(device: string, unread: string | undefined): void {
     if (this.#awaited.has(device)) return;
     this.#awaited.add(device);

@@ -114,7 +114,7 @@ export class OrgJoining extends Family {
     await orgs.keep({ ...newMembership(joined, clock.now()), rules: told.rules, peers: told.peers });
     if (!orgs.archiveKey) await orgs.keepArchiveKey(orgs.toldArchiveKey);
     log("org", "org_come_back", { sector });
-    // It also tells which role they have.
+    // The directory also tells which role the user has.
     orgs.directory.refreshSoon();
     await accounts.rememberAccount();
     return undefined;

@@ -24,7 +24,7 @@ export async function showWhatGoes(
 ): Promise<ReactElement | undefined> {
   const { clock, orgs } = here.app;
   if (!orgs.admin.isAdmin) return undefined;
-  // It also hands the key to the backups to an admin who has just come in.
+  // The refresh also hands the key to the backups to an admin who has just come in.
   const asked = clock.within(patience, () => orgs.directory.refresh());
   await showBusy(
     here,

@@ -101,7 +101,7 @@ export class Circles extends Family {
 
   async #persistCircles(event: string, fields?: Record<string, number>): Promise<void> {
     this.app.changed();
-    // It counts at once, and is written as soon as the disk has room.
+    // The change counts at once, and is written as soon as the disk has room.
     await this.app.aside("circles_unsaved", this.app.rows.saved());
     this.app.log("ui", event, fields);
   }

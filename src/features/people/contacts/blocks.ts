@@ -154,7 +154,7 @@ export class Blocks extends Family {
     }
   }
 
-  /** It counts at once. */
+  /** Blocks somebody, wholly or in part, which counts at once. */
   #put(accountId: string, parts: BlockedParts): void {
     const wasWhole = this.isBlocked(accountId);
     if (parts === blockedWholly) {

@@ -67,7 +67,7 @@ export class Handles extends Family {
     return undefined;
   }
 
-  /** It belongs to an account that this device is no part of. */
+  /** Forgets a handle that belongs to an account of which this device is no part. */
   async forgetHandle(): Promise<void> {
     await this.app.secureStore.handle.remove();
     this.myHandle = undefined;

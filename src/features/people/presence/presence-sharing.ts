@@ -140,7 +140,7 @@ export class PresenceSharing extends Family {
     if (things.length === before.size && things.every((thing) => before.has(thing))) return;
     const { bits, l, s } = presenceHiding(things);
     const saved = [settings.set("sharePresence", s), settings.set("shareLastSeen", l)];
-    // It comes last, since the relay is then told what follows from all three.
+    // The policy comes last, since the relay is then told what follows from all three.
     this.#adopt({ bits, at: this.toldToDevices.at });
     saved.push(this.#save());
     presence.announcer.announceAgain();
@@ -182,7 +182,7 @@ export class PresenceSharing extends Family {
     return nextAfter(this.#policy.at, this.app.connection.sharedNow);
   }
 
-  /** It counts at once, so that hiding doesn't wait for the disk. */
+  /** Takes a policy, which counts at once, so that hiding doesn't wait for the disk. */
   #adopt(policy: PresencePolicy): void {
     this.#policy = policy;
     this.tellRelay();

@@ -46,7 +46,7 @@ export class Presence extends Door {
     else void this.announcer.announcePause();
   }
 
-  /** It works both ways: the user is shown only what they share with that person. */
+  /** What is shown of somebody's presence. The user sees only what they share with that person. */
   presenceFor(account: string | undefined): PresenceInfo | undefined {
     if (!account || !this.sharing.sharesOnlineWith(account)) return undefined;
     const info = this.knownOf(account).at(this.app.connection.sharedNow);

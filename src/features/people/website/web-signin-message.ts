@@ -17,7 +17,7 @@ export function webSigninSid4({ id, system }: Pick<Message, "id" | "system">): s
   return system ? /^(?:websig|webok):([^:]{4})(?::|$)/.exec(id)?.[1] : undefined;
 }
 
-/** It waits for the digits; the other kind of card tells of a sign-in that is complete. */
+/** Whether a card waits for the digits. The other kind tells of a sign-in that is complete. */
 export function isWebRequest({ id }: Pick<Message, "id">): boolean {
   return id.startsWith("websig:");
 }

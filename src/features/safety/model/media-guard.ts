@@ -88,7 +88,7 @@ export class MediaGuard {
     return (
       this.#scores.get(key) ??
       this.#enqueue(false, async (runner, how) => {
-        // It may have been judged while this waited, as when the user taps Send at once.
+        // The picture may have been judged while this waited, as when the user taps Send at once.
         const score = this.#scores.get(key) ?? checked(await runner.scoreImageBytes(picture, how));
         if (this.#scores.size > mostScores) this.#scores.clear();
         this.#scores.set(key, score);

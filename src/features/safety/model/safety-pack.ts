@@ -103,7 +103,7 @@ function fileOf(entry: unknown, bodies: Uint8Array): [name: string, body: Uint8A
   return [name, bodies.subarray(from, from + length)];
 }
 
-/** It can't lead out of the folder that it is joined to. */
+/** Whether a path can't lead out of the folder to which it is joined. */
 function isSafePath(path: string): boolean {
   return /^[\w./-]{1,160}$/.test(path) && path.split("/").every((step) => !["", ".", ".."].includes(step));
 }

@@ -38,7 +38,7 @@ export class SafetyStore {
   async open(path: string): Promise<SafetyPack> {
     const { build, platform } = this.program;
     const publisher = fromBase64(build.publisherKey);
-    // It is checked where it lies. The window would stand still while it hands over so much.
+    // The pack is checked where it lies. The window would stand still while it hands over so much.
     const sha256 = await platform.jobs.checkPack({ pack: path, publisher });
     return openVerified(payloadOf(await this.#files.read(path)), sha256);
   }

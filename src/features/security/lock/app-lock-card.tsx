@@ -20,7 +20,7 @@ export function AppLockCard() {
   });
   const bio = useApp(({ biometrics }) => ({ isOn: biometrics.isOn, offered: biometrics.offered }));
   const toggleBio = useAction(async (on: boolean) => {
-    // It opens the lock and guards the words, so an open window alone isn't enough to add it or take it away.
+    // A finger or face opens the lock and guards the words, so an open window alone isn't enough to add it or take it away.
     if (!(await provePinOwner(here))) return;
     tellOutcome(here, await biometrics.setOn(on));
   });

@@ -10,7 +10,7 @@ const week = 7 * day;
 export class AppLock extends Family {
   /** The lock is switched on, whether or not it is closed right now. */
   appLockEnabled = false;
-  /** It is closed: neither the history nor the relay may be opened. */
+  /** The lock is closed: neither the history nor the relay may be opened. */
   locked = false;
   hasAppPin = false;
   /** PINs set by earlier versions have 4 digits. */
@@ -30,7 +30,7 @@ export class AppLock extends Family {
     this.#limiter = new PinLimiter(clock, await secureStore.appPinFail.read());
   }
 
-  /** It is being opened. */
+  /** Whether the lock is being opened. */
   get unlocking(): boolean {
     return this.#unlocking !== undefined;
   }

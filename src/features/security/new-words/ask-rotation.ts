@@ -108,7 +108,7 @@ async function send(
     try {
       recoveryKey = await recovery.passkey.pinRecoveryFromPasskey();
     } catch (error) {
-      // It speaks for itself, and the relay has no part in it.
+      // The error speaks for itself, and the relay has no part in it.
       if (error instanceof RelayException) return error.message;
       throw error;
     }

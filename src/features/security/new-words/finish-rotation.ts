@@ -67,7 +67,7 @@ export async function completeRotation({ newWords, secureStore, storeBoot }: App
   const record = await newWords.rotationRecord();
   if (!record || (await secureStore.mnemonic.read()) !== record.mnemonic) return;
   await secureStore.identityEpoch.save(record.seq);
-  // It was signed with the old key.
+  // The certificate was signed with the old key.
   await secureStore.devCert.remove();
   await secureStore.recoveryCodeAt.remove();
   // The user has written the new ones down, or has just typed them.

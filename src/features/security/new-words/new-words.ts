@@ -80,7 +80,7 @@ export class NewWords extends Family {
     return this.news?.outdatedSince !== undefined;
   }
 
-  /** It has waited for them for so long that the device which should send them may be lost, and the user is to know. */
+  /** Whether this device has waited for the new keys for so long that the device which should send them may be lost, and the user is to know. */
   get isLeftBehind(): boolean {
     if (this.#wordsPutOff) return false;
     return this.app.clock.now() - (this.news?.outdatedSince ?? Number.POSITIVE_INFINITY) >= leftBehindAfter;
@@ -359,7 +359,7 @@ export class NewWords extends Family {
     } else if (pending && (record.id ?? (this.rotationMine && pending.id)) === pending.id) {
       if (!record.id) await adoptRotation(this.app, record, pending);
     } else if (record.at !== before?.at || record.id !== before.id) {
-      // It was asked for after the relay had answered, and that says nothing about it.
+      // The move was asked for after the relay had answered, and that answer says nothing about it.
     } else if (record.seq === seq + 1 && (record.id || clock.now() - record.at > lostAfter)) {
       await secureStore.rotationPending.remove();
       this.rotationStoppedText = await this.#whyStopped(record);

@@ -36,7 +36,7 @@ export function RotateWordsScreen({ close }: PageProps) {
   const [revealed, setRevealed] = useState(false);
   const [checks, setChecks] = useState(false);
   const [asked] = useState(threePlaces);
-  // It stays while the user looks at the words again.
+  // What was typed stays while the user looks at the words again.
   const [typed, setTyped] = useState(["", "", ""]);
 
   const begin = useAction(async (usePasskey: boolean) => {

@@ -354,7 +354,7 @@ export class Pieces extends Family {
     const fp = this.#ownFp();
     const name = handles.myHandle;
     const last = this.#lastSet();
-    // It also tells the sets apart, so no two may have the same.
+    // The time also tells the sets apart, so no two may have the same.
     const at = Math.max(clock.now(), ...before.map((one) => one.at + 1));
     const pieces = words && people.length > 0 ? sharesOf(words, people.length, t) : [];
     const set = people.map((one, index): ShareHolder => {
@@ -481,7 +481,7 @@ export class Pieces extends Family {
     return this.#turns.run(async () => {
       const known = this.#held.find((one) => one.from === from && one.fp === fp);
       if (known?.d === piece.d) return acknowledge();
-      // It comes from a device of theirs that hasn't heard of the newer set.
+      // The piece comes from a device of theirs that hasn't heard of the newer set.
       if (again && known && known.set > set) return;
       const others = this.#held.filter((one) => one !== known);
       const outdated = others.filter((one) => one.from === from).slice(0, 1 - mostPerOwner);

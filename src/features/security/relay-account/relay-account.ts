@@ -91,7 +91,7 @@ export class RelayAccount extends Family {
     if (!before || before === accountId) return;
     log("relay", "account_changed");
     await this.app.announceAtOnce("accountReplaced");
-    // It counts the notices of the other account.
+    // This cursor counts the notices of the other account.
     await secureStore.noticeCursor.remove();
     // Who has nobody here yet misses nothing. While the chats can't be read, nobody knows.
     if (this.#toldOf.length > 0 || this.#hasPeople || !storeBoot.isOpen) await this.#tellOf(before);

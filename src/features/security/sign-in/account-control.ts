@@ -175,7 +175,7 @@ async function turnAway(app: AppState, deviceId: string, pin: string, next: Type
     await accountPin.keepVerifier(next.pin);
     await secureStore.savePinShare(shares.share, shares.former);
   } catch (error) {
-    // It may have been done at this try or at an earlier one.
+    // The relay may have done it at this try or at an earlier one, and its answer got lost.
     const isRefused = error instanceof RelayException && !(error instanceof RelayUnauthorized);
     if (isRefused || !(await comeBackWith(app, next))) throw error;
   }

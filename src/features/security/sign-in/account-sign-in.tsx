@@ -90,7 +90,7 @@ async function hasUnsavedWords({ app }: Place, { slot }: AccountEntry): Promise<
   return (await app.program.secureStoreOf(slot).phrasePending.read()) !== undefined;
 }
 
-/** It was linked, and nobody has typed the account's PIN here yet. There is nothing to compare one with before the account is open. */
+/** Whether an account was linked, and nobody has typed its PIN here yet. There is nothing to compare one with before the account is open. */
 async function isPinUntyped({ app }: Place, { slot }: AccountEntry): Promise<boolean> {
   const { accountPinSet, appPin, mnemonic } = app.program.secureStoreOf(slot);
   const isUntyped = (await appPin.read()) === undefined && (await mnemonic.read()) === undefined;

@@ -127,7 +127,7 @@ export async function loginWithPin(
   try {
     return await loginExisting(app, identity, typing);
   } catch (error) {
-    // It was changed on another device.
+    // The PIN was changed on another device.
     if (error instanceof RelayPinWrong) await app.accountPin.keepVerifier(undefined);
     else if (!(error instanceof RelayPinRequired)) throw error;
   }
@@ -304,7 +304,7 @@ async function checkStoredPin(app: AppState): Promise<void> {
   } catch (error) {
     log("security", "pin_unconfirmed", { e: (error as Error).name });
     if (isRefusal(error)) return;
-    // It may be the right one still. This device signs in anew, and asks again.
+    // The PIN may still be the right one. This device signs in anew, and asks again.
     await secureStore.token.remove();
     await accountPin.keepVerifier(verifier);
     throw error;
@@ -323,7 +323,7 @@ const newPins: ReadonlySet<string> = new Set([
 /** Whoever has put off typing the PIN here knows none that could be checked, and mustn't get past a new one for that. */
 async function noteMissedPin({ accountPin, relay, secureStore }: AppState): Promise<void> {
   const seen = await secureStore.noticeCursor.read();
-  // It has only just joined.
+  // This device has only just joined.
   if (seen === undefined || accountPin.isRefused) return;
   try {
     const { notices } = await relay.securityNotices();

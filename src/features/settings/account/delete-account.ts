@@ -20,7 +20,7 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
     danger: true,
   };
   const { profile } = here.app.zidure;
-  // It may have been made on another device, or be on its way to new words.
+  // The @handle may have been made on another device, or be on its way to new words.
   await profile.loadMyVoice();
   if (here.gone) return;
   const voice = profile.ownVoice;

@@ -122,7 +122,7 @@ async function picture(
   const { contentType = "image/jpeg", mediaName = "photo.jpg" } = message;
   const kind = message.mediaKind === "sticker" ? "sticker" : "image";
   if (isInParts(message)) {
-    // It leaves as a file, and those aren't checked on their way.
+    // The photo leaves as a file, and those aren't checked on their way.
     const photo = { readBytes: () => app.media.files.mediaBytes(message) };
     const mayGo = kind === "sticker" || (await app.safety.sendCheck.mediaMayGo(to, [photo], how));
     return mayGo && forwardLarge(app, to, message, how);

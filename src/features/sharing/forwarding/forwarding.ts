@@ -23,7 +23,7 @@ export class Forwarding extends Family {
     const { app } = this;
     try {
       await app.storeBoot.whenOpen();
-      // It may have been deleted since the user picked it, and after a lock it is another object.
+      // The chat may have been deleted since the user picked it, and after a lock it is another object.
       const target = app.conversations.byId(contact.id);
       if (!target) return false;
       if (!app.orgs.orgForwardAllowed(target)) {

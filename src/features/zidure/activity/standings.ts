@@ -36,7 +36,7 @@ export class Standings extends Family {
   avatarChanged(echo: string, avatar: string | undefined): void {
     const known = this.#known.get(echo);
     if (known) this.#known.set(echo, { ...known, avatar });
-    // It may have failed before.
+    // The standing may have failed to load before.
     else void this.loadMyStanding(echo);
     this.app.changed();
   }

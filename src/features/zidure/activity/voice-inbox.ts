@@ -299,12 +299,12 @@ export class VoiceInbox extends Keeper {
     return id && id.length <= longestId && this.#acks.value.size < mostUnacked ? id : undefined;
   }
 
-  /** It was dealt with, here or on another device of the user. */
+  /** Whether an entry was dealt with, here or on another device of the user. */
   isHandled(id: string): boolean {
     return this.#acks.value.has(id) || this.#past.value.has(id);
   }
 
-  /** It was dealt with here, and the service has yet to hear of it. */
+  /** Notes that an entry was dealt with here, and that the service has yet to hear of it. */
   markHandled(id: string): void {
     this.#acks.value.add(id);
     this.remember(id);

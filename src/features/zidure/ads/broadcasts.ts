@@ -35,7 +35,7 @@ export class Broadcasts extends Keeper {
   /** The oldest first. */
   readonly #dampened = this.document.keep("bc_dampened", listOf(asText));
   readonly #topicsOff = this.document.keep("bc_topics_off", textSet);
-  /** It outlasts the lock, which comes many times a day. */
+  /** Counts what was shown today. It outlasts the lock, which comes many times a day. */
   #day = new DayOfCounts("");
   /** So that taking it back never overtakes what is taken back. */
   readonly #dampening = new SerialByName();
@@ -91,7 +91,7 @@ export class Broadcasts extends Keeper {
     this.#keep();
   }
 
-  /** It has been before the user's eyes. */
+  /** Notes that a broadcast has been before the user's eyes. */
   async broadcastSeen(broadcast: Broadcast): Promise<void> {
     this.#today.seen.add(broadcast.id);
     await this.#count(broadcast, "seen");
@@ -120,7 +120,7 @@ export class Broadcasts extends Keeper {
     try {
       await mark.ask((api, token) => api.broadcastDampen(echo, id, token, tok, undo));
     } catch {
-      // It stays dampened on this device, which is what the user wants of it.
+      // The broadcast stays dampened on this device, which is what the user wants of it.
     }
   }
 

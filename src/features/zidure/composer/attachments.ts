@@ -210,7 +210,7 @@ export class Attachments {
     return this.pictures.length + (this.clip ? 1 : 0) + (this.note || this.recording || this.#ending ? 1 : 0);
   }
 
-  /** It is kept first, since neither the lock nor a crash waits. */
+  /** Attaches a file. It is kept first, since neither the lock nor a crash waits. */
   async #attach(one: Attached): Promise<void> {
     await this.draft.keep(one);
     if (!this.here.gone) this.put(one);

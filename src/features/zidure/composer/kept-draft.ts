@@ -73,7 +73,7 @@ export abstract class KeptDraft extends PostDraft {
     await attempt(this.here, () => draftFiles.saved());
   }
 
-  /** It is on the screen, and keeps itself from now on. */
+  /** The draft is on the screen, and keeps itself from now on. */
   begin(): void {
     const { app } = this.here;
     const { drafts } = app.zidure;
@@ -92,7 +92,7 @@ export abstract class KeptDraft extends PostDraft {
       );
   }
 
-  /** It leaves the screen: the user has left it, unless the lock or an update has taken it away. */
+  /** The draft leaves the screen: the user has left it, unless the lock or an update has taken it away. */
   end(): void {
     const { appLock, ended, program, storeBoot, zidure } = this.here.app;
     const isTakenAway =

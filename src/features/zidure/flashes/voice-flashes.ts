@@ -76,7 +76,7 @@ export class VoiceFlashes extends Family {
     return this.loadFlashes([...new Set(mine === undefined ? followed : [mine, ...followed])]);
   }
 
-  /** It never fails: then all stays as it was. */
+  /** Fetches the Flashes of these profiles. If that fails, all stays as it was. */
   async loadFlashes(voices: readonly string[]): Promise<void> {
     const { access, profile } = this.app.zidure;
     if (voices.length === 0) return this.#change([]);
@@ -139,7 +139,7 @@ export class VoiceFlashes extends Family {
     this.#change(this.#loaded.filter((flash) => flash.voice.id !== mine || isLater(flash)));
   }
 
-  /** It was shown to the user. */
+  /** Notes that a Flash was shown to the user. */
   markFlashSeen(id: string): void {
     const { holdings, v4Document } = this.app.zidure;
     const seen = holdings.flashSeen.value;

@@ -120,7 +120,7 @@ export class ZidureFront extends Family {
 
   async #lookAfterOwn(): Promise<void> {
     const { communities, profile, wallet } = this.app.zidure;
-    // It may have been made on another device, or the relay have lost it for a while.
+    // The profile may have been made on another device, or the relay have lost it for a while.
     await profile.loadMyVoice({ force: true });
     await wallet.loadVelmInfo();
     await wallet.refreshBalance();

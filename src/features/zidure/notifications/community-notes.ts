@@ -202,7 +202,7 @@ function replyNote({
   };
 }
 
-/** It stands on the page of its community. */
+/** Whether a post stands on the page of its community. */
 function isUp({ parent, removed }: CommunityPost): boolean {
   return !parent && !removed;
 }

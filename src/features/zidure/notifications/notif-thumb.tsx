@@ -28,7 +28,7 @@ export function NotifThumb({ picture }: { picture: NotifPicture }) {
   );
 }
 
-/** It is a download, so it waits until the row is about to be seen, and goes with the row. */
+/** A picture that is fetched: it waits until the row is about to be seen, and goes with the row. */
 function SealedPicture({ community, file }: { community: string; file: SealedFile }) {
   const { reading } = useAppState().zidure.communities;
   const place = useRef<HTMLSpanElement>(null);

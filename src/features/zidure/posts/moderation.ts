@@ -53,7 +53,7 @@ export class Moderation extends Family {
 
   async reviewPublic(echo: string, post: string, approve: boolean): Promise<string | undefined> {
     const refusal = await this.moderatePublic(echo, approve ? "approve" : "reject", { target: post });
-    // It doesn't wait any more when another moderator was quicker, or its author has taken it back.
+    // The post doesn't wait any more when another moderator was quicker, or its author has taken it back.
     if (!refusal || refusal === decided || refusal === notAvailable)
       this.app.zidure.pending.decided(echo, post);
     return refusal;
@@ -77,7 +77,7 @@ export class Moderation extends Family {
     } catch (error) {
       const refusals = { forbidden, decided, no_post: notAvailable };
       const refusal = refusalText(this.app, error, refusals, (code) => `Could not apply (${code}).`);
-      // It may have been done all the same, and then the screen is to say so.
+      // The relay may have done it all the same, and then the screen is to say so.
       if (refusal === noAnswer)
         this.app.aside("zidure_mod_fail", this.app.zidure.posts.loadPublicPosts(echo));
       // An earlier try whose answer was lost may have removed it.

@@ -362,7 +362,7 @@ export class PublicPosts extends Keeper {
         ? { posts, held: last }
         : { posts: withNews(posts, answer), held: { ...last, until: answer.until } };
     if (isLate) return { posts: joined(answer.posts, posts), held: { ...held, until: last.until } };
-    // It may be too old to have what the user has posted meanwhile.
+    // The answer may be too old to have what the user has posted meanwhile.
     return {
       posts: joined(
         answer.posts,

@@ -29,7 +29,7 @@ export class Reposts extends Family {
     const ref = { kind: "resound", echo: echo.id, id: post.id } as const;
     const refusal = await posting.postPublic(myVoice.id, "", { ref });
     if (!refusal) {
-      // It may be one of the posts whose count has changed already.
+      // This post may be one of those whose count has changed already.
       if (post.resounds === shown) post.resounds++;
       this.app.log("echo", "resound");
     }

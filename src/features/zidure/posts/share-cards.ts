@@ -95,7 +95,7 @@ export class ShareCards extends Family {
         if (jpeg.length <= maxPreviewImage) return admitPicture(jpeg, "card");
       }
     } catch {
-      // It came too late, or there is no window to draw it in.
+      // The picture came too late, or there is no window to draw it in.
     }
     return undefined;
   }

@@ -106,7 +106,7 @@ export class PrivateVaros extends Family {
     if (asText(fields.key) !== group.echo.k) return log("echo", "attune_reject", { why: "key" });
     if (isMember(group, from)) {
       const isTold = ({ kind, to }: OutboxItem) => kind === "groupState" && to === from;
-      // It is another device of theirs, which nobody has told of the Varo.
+      // This is another device of theirs, which nobody has told of the Varo.
       if (outbox.waitingIn(chat.contact.id, isTold).length === 0)
         for (const state of groups.courses.signedSince(group, 0))
           await groups.states.tell(groupId, [from], state);

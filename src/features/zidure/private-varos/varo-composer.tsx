@@ -15,7 +15,7 @@ export function VaroComposer({ varo }: { varo: Conversation & { group: Group } }
   const { home, zidure } = useAppState();
   const lang = useLang();
   const chat = varo.contact.id;
-  // It waits with the drafts of the chats, also behind the lock.
+  // The text waits with the drafts of the chats, also behind the lock.
   const [text, setText] = useState(() => home.drafts.get(chat)?.text ?? "");
   useEffect(() => {
     if (text.trim()) home.drafts.set(chat, { text });

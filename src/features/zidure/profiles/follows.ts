@@ -87,7 +87,7 @@ export class Follows extends Keeper {
     const isNew = !this.attuned.has(id);
     this.#attuned.value.set(id, echo);
     tokens.followed(id);
-    // It shows as done, and the window may be closed before the service has answered.
+    // Following shows as done, and the window may be closed before the service has answered.
     this.document.save();
     this.app.changed();
     try {
@@ -107,7 +107,7 @@ export class Follows extends Keeper {
   }
 
   async fadePublic(id: string): Promise<void> {
-    // It may have come with a backup.
+    // The follow may have come with a backup.
     this.#remember(id);
     const { v4 } = this.app.zidure;
     const mayBeTold = this.attuned.get(id)?.kind === "voice" && !this.#unnamed.value.has(id);
@@ -220,7 +220,7 @@ export class Follows extends Keeper {
         for (const vote of pairs.map(voteOf))
           await voice.ask((api, token) => api.v4Delete(path, { vote }, token));
       };
-      // It may have been followed before the user moved to new words.
+      // The profile may have been followed before the user moved to new words.
       const former = keys.formerIn(id);
       if (undo) {
         await withdraw([mark.pair, ...former]);

@@ -54,7 +54,7 @@ export function VaroPost({ echo, top, moderates }: VaroPostProps) {
       onOpen={() => void openPublicPost(here, carried.echo.id, carried.post.id)}
       onLike={() => attempt(here, () => like.run(here, card, carried))}
       onShare={() => attempt(here, () => share.run(here, card, carried))}
-      // It would outlive the post.
+      // A repost would outlive the post.
       onRepost={
         EchoPost.isFlash(post) ? undefined : () => attempt(here, () => repost.run(here, card, carried))
       }

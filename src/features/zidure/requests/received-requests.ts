@@ -238,7 +238,7 @@ export class ReceivedRequests extends Keeper {
       return { ...request, echoHandle: echo && PublicEcho.display(echo) };
     }
     try {
-      // It comes right after a look into the inbox.
+      // This question comes right after a look into the inbox.
       const found = (await access.voiceApi.voice(request.handle ?? ""))?.voice;
       // Anybody can write any handle into a request, but only its owner has the key.
       const isTheirs =

@@ -61,7 +61,7 @@ export class EchoesV4 extends Keeper {
   ) {
     super(app, document);
     this.#seen = seenDocument.keep("seen", allIntegers);
-    // It tells the next reader that the choice of topics was made among all of today's.
+    // "tall" tells the next reader that the choice of topics was made among all of today's.
     document.keep("tall", { empty: () => true, take: () => true, write: () => true });
   }
 
@@ -155,7 +155,7 @@ export class EchoesV4 extends Keeper {
     return this.#seen.value.has(`${scope}/${post}`);
   }
 
-  /** It comes with each post that is scrolled past, so it is written later, and no view waits for it. */
+  /** Notes that a post was seen. That comes with each post that is scrolled past, so it is written later, and no view waits for it. */
   markSeen(scope: string, post: string): void {
     if (this.isSeen(scope, post)) return;
     const seen = this.#seen.value;
@@ -261,7 +261,7 @@ export class EchoesV4 extends Keeper {
     // The lock has come.
     if (!secret) return;
     const voteOf = (key: Uint8Array) => b64u(hmacSha256(key, utf8(`velmura-echo-dislike-v1|${post}`)));
-    // It may have been disliked before the user moved to new words.
+    // The post may have been disliked before the user moved to new words.
     const former = formerKeys.all.map(({ echo }) => voteOf(fromBase64(echo)));
     try {
       const path = pathOf`/api/echo/${scope}/posts/${post}/dislike`;

@@ -245,7 +245,7 @@ export abstract class Keeper extends Family {
   }
 }
 
-/** It belongs to one history, which stays when the account moves to new words, and isn't there for other words. */
+/** The file of a document. It belongs to one history, which stays when the account moves to new words, and isn't there for other words. */
 function fileOf(name: string, history: string): { name: string; key: string } {
   const key = toBase64(hkdf(utf8(history), `velmura/zidure-document/v1:${name}`));
   return { name: `${name}-${shaHex(key).slice(0, 16)}.enc`, key };

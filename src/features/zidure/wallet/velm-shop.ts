@@ -43,7 +43,7 @@ export class VelmShop extends Family {
       const status = await relay.payStatus(id);
       const code = asText(status?.code);
       const refusal = code?.startsWith("velm1.") ? await zidure.wallet.redeemTopup(code) : noAnswer;
-      // It is paid: whoever was told to try again would pay twice.
+      // The user has paid by now: whoever was told to try again would pay twice.
       if (refusal !== noAnswer) return refusal;
       if (status?.status === "failed") return "The payment did not go through";
       await clock.sleep(pause);

@@ -98,7 +98,7 @@ export class Desktop {
     return program !== undefined && this.machine.start(["gio", "launch", program.file, path]);
   }
 
-  /** It may not exist yet. */
+  /** The path of a usual folder, which may not exist yet. */
   async folderOf(folder: UsualFolder): Promise<string> {
     const command = this.system.findFolder?.(folder);
     const patience = AbortSignal.timeout(longestQuestion);

@@ -64,7 +64,7 @@ export class Machine {
       if (answer !== undefined) return answer;
       if (!soon.aborted || way.patience) continue;
       this.#resting.set(way, performance.now() + rest);
-      // It was only being started.
+      // The program that was asked was only being started.
       asked.then((late) => late !== undefined && this.#resting.delete(way)).catch(() => {});
     }
     return undefined;

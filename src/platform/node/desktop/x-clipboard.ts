@@ -27,7 +27,7 @@ export async function xClipboard(
     const atom = (name: string) => promisify(client.InternAtom).call(client, false, name);
     const clipboard = await atom("CLIPBOARD");
     const wanted = await atom(type);
-    // It is never shown, but only a window can be given anything.
+    // This window is never shown, but only a window can be given anything.
     const window = client.AllocID();
     client.CreateWindow(window, screen[0].root, 0, 0, 1, 1);
     client.ConvertSelection(window, clipboard, wanted, wanted, 0);

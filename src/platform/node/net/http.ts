@@ -168,7 +168,7 @@ export class NodeHttp implements Http, HttpClient {
   async webSocket(request: WebSocketRequest): Promise<OpenSocket> {
     if (this.#closed) throw networkClosed();
     const { host, protocol } = httpUrl(request.url.replace(/^ws/, "http"));
-    // It mostly takes the place of one that has died, and then what was kept is dead too.
+    // A new socket mostly takes the place of one that has died, and then the connections that were kept are dead too.
     this.#endIdle();
     const socket = new WebSocket(request.url, {
       agent: this.#agents[protocol],

@@ -64,7 +64,7 @@ async function keyInRing(name: string): Promise<Buffer | undefined> {
     }
     return stored ? Buffer.from(stored) : undefined;
   } catch (error) {
-    // It is there, but closed, and the user didn't give the system its password.
+    // The key ring is there, but closed, and the user didn't give the system its password.
     if ((error as { code?: string }).code === "NoStorageAccess") throw new PlatformError("denied", isClosed);
     throw error instanceof PlatformError ? error : new PlatformError("not-available", `${isAway} (${error})`);
   }

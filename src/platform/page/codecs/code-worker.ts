@@ -38,7 +38,7 @@ function codeIn(picture: ImageBitmap, scale: number): string | undefined {
   try {
     return decodeQR({ width, height, data: context.getImageData(0, 0, width, height).data });
   } catch {
-    // It throws for whatever has no code in it.
+    // The library throws for whatever has no code in it.
     return undefined;
   }
 }

@@ -30,7 +30,7 @@ function recordingOf(stream: MediaStream, format: SoundFormat): Recording {
   const recorder = new MediaRecorder(stream);
   const pieces: Blob[] = [];
   recorder.ondataavailable = ({ data }) => pieces.push(data);
-  // It also stops by itself when the microphone is unplugged. What it has recorded until then is kept.
+  // The recorder also stops by itself when the microphone is unplugged. What it has recorded until then is kept.
   const stopped = new Promise((resolve) => recorder.addEventListener("stop", resolve));
   recorder.start();
 

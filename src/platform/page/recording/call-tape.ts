@@ -72,7 +72,7 @@ export class PageTape implements CallTape {
     const type = trackTypes.find((one) => MediaRecorder.isTypeSupported(one)) ?? "video/mp4";
     const recorder = new MediaRecorder(new MediaStream([source]), { mimeType: type });
     const written = writeTrack(piecesOf(recorder), file, this.#position);
-    // It is awaited when the film ends.
+    // The writing is awaited when the film ends.
     written.catch(() => {});
     recorder.start(piece);
     return {

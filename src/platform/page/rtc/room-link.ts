@@ -250,7 +250,7 @@ export class RoomLink implements ServerLink {
 
   #trackIn(publication: RemoteTrackPublication, { identity }: RemoteParticipant): void {
     const { track } = publication;
-    // It would be played as it is, and anybody between us could have made it.
+    // A track that isn't encrypted would be played as it is, and anybody between us could have made it.
     if (!track || !publication.isEncrypted) {
       publication.setSubscribed(false);
       return;

@@ -109,7 +109,7 @@ export const CommunityInfo = {
     };
   },
 
-  /** It is Exclusive: found by its links alone, and read by its members alone. */
+  /** Whether a community is Exclusive: found by its links alone, and read by its members alone. */
   isHidden: ({ listing }: Pick<CommunityInfo, "listing">) => listing === "hidden",
   isPaid: ({ join }: Pick<CommunityInfo, "join">) => join === "paid",
   /** ":::gardeners" */

@@ -49,7 +49,7 @@ export function SnackPlace({ layer }: { layer: LayerName }) {
             <button
               type="button"
               onClick={() => {
-                // It may be leaving: a hand that rises a little as it lets go has swiped it away.
+                // The notice may be leaving: a hand that rises a little as it lets go has swiped it away.
                 if (acted.current === shown) return;
                 acted.current = shown;
                 snacks.dismiss(shown);

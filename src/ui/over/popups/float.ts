@@ -32,7 +32,7 @@ export function floatAt(
   ];
   let ended = false;
   const end = autoUpdate(anchor, floating, async () => {
-    // It would pull what floats into the window's corner.
+    // An anchor without a place would pull what floats into the window's corner.
     if (anchor instanceof Element && anchor.getClientRects().length === 0) return onGone?.();
     const { x, y } = await computePosition(anchor, floating, { strategy: "fixed", placement, middleware });
     if (!ended) Object.assign(floating.style, { left: `${x}px`, top: `${y}px` });

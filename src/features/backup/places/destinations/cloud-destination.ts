@@ -274,7 +274,7 @@ function refusalOf(status: number, word = ""): BackupDestError {
   if (status === 404) return new BackupDestError("not_found", `That backup is no longer on ${cloud}.`);
   if (status === 409 && word === "chain_full")
     return new BackupDestError("chain", "This backup chain is full; a new whole backup starts it again.");
-  // It would be sealed anew each hour, for nothing.
+  // Without a refusal of its own, a backup that is too large would be sealed anew each hour, for nothing.
   if (status === 413)
     return new BackupDestError(
       "too_large",

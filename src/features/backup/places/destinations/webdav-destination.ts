@@ -110,9 +110,9 @@ export class WebDavDestination implements BackupDestination {
     });
   }
 
-  /** It gets its name only when it is whole. */
+  /** Sends a file, which gets its name only when it is whole. */
   async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
-    // It looks into the folder, which makes one that is missing.
+    // This looks into the folder, and makes one that is missing.
     await this.#removeAbandoned();
     const size = (await this.platform.files.stat(path))?.size ?? 0;
     if (size > largestAtOnce && (await this.#uploadInParts({ name, path, size }, onProgress))) return;
@@ -192,7 +192,7 @@ export class WebDavDestination implements BackupDestination {
   async #move(from: string, to: string, more: Record<string, string> = {}): Promise<number> {
     const moveTo = async (destination: string) => {
       const headers = { ...more, destination, overwrite: "F" };
-      // It may have to copy all of it.
+      // The server may have to copy the whole file.
       return (await this.#ask("MOVE", from, { headers, limits: uploadLimits })).status;
     };
     for (let pause = 2000; ; pause *= 2) {

@@ -54,7 +54,7 @@ export class Negotiation {
     return this.#turns.run(() => this.#offerNext());
   }
 
-  /** It doesn't wait for an open offer, whose answer may have been lost with the path. */
+  /** Looks for another path. This doesn't wait for an open offer, whose answer may have been lost with the former one. */
   restart(n: number): Promise<void> {
     return this.#turns.run(() => this.#offer({ round: "restart", n }));
   }

@@ -83,7 +83,7 @@ export class NetWatch {
     if (call.state.ownNet !== "good" && call.clock.steady() - this.#sentAt >= repeatMs) this.#tell();
   }
 
-  /** It is poor when each connection is. */
+  /** Looks how good the own network is. It is poor when each connection is. */
   async #measure(): Promise<void> {
     const all = await this.call.step(this.peers.stats());
     const poor = all.map(([peer, reports]) => {

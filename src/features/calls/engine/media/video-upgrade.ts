@@ -100,7 +100,7 @@ export class VideoUpgrade {
   /** An offer that the user hasn't agreed to would let the peer switch the camera on. */
   #useAgreement(): boolean {
     if (this.#agreed > 0) this.#agreed--;
-    // It comes again when its answer was lost.
+    // The offer comes again when its answer was lost.
     else if (!this.call.state.video) {
       this.call.log("reoffer_unasked");
       return false;
@@ -114,7 +114,7 @@ export class VideoUpgrade {
    */
   async #becomeVideo(): Promise<void> {
     const { call, devices, lane } = this;
-    // It is one already when both have asked at once.
+    // The call has video already when both have asked at once.
     if (call.state.video) return;
     call.set({ video: true, videoAsked: false, peerAsksVideo: false });
     call.host.events.emit("mediaOpened", call.state);

@@ -260,7 +260,7 @@ export class GroupRecording {
       return;
     }
     this.#round.stop();
-    // It doesn't go on by itself, and without the pause it would look as if it did.
+    // The recording doesn't go on by itself, and without the pause it would look as if it did.
     call.set({
       ...unpaused,
       roundOpen: false,

@@ -255,7 +255,7 @@ export class Legs {
   async #onOffer(member: string, offer: GroupMessageOf<"offer">): Promise<void> {
     const { call } = this;
     const { fresh, jn, sdp, sn } = offer;
-    // It is for another device of the user. That the call goes on there is for that device to say, or any member could end it here.
+    // The offer is for another device of the user. That the call goes on there is for that device to say, or any member could end it here.
     if (fresh && jn !== undefined && jn !== call.nonce) return call.log("offer_other_session");
     if (this.#isStaleSession(member, sn)) return call.log("offer_stale_session");
     const before = this.#legs.get(member);

@@ -103,7 +103,7 @@ export class GroupRing extends Family {
       if (gid === group?.id || isCallWith(groups.groupOf(gid), accountId)) this.#take(gid);
   }
 
-  /** It never waits for the call, since the group's next letter waits for this. */
+  /** Takes an invitation to a call. This never waits for the call, since the group's next letter waits for this. */
   receive(control: GroupControl<unknown>): void {
     const { conversation, fields, from, group, isOwnCopy, relayAt } = control;
     const engine = this.app.calls.group;
@@ -146,7 +146,7 @@ export class GroupRing extends Family {
     if (message.kind === "invite") this.#invited({ conversation, from, group }, message, { known, relayAt });
   }
 
-  /** It only seems late when the clock here was set just before. */
+  /** Looks again at an invitation that came late: it only seems so when the clock here was set just before. */
   async #hearAgain(control: GroupControl<unknown>): Promise<void> {
     const { connection } = this.app;
     await connection.checkClock();
@@ -224,13 +224,13 @@ export class GroupRing extends Family {
     this.#begin(conversation, gid, { cid, video });
   }
 
-  /** It came too late to ring, and another device of the user may have joined. */
+  /** Whether the ring is held back: it came too late, and another device of the user may have joined. */
   #isHeld(gid: string, cid: string): boolean {
     const invite = this.#invites.get(gid);
     return invite?.cid === cid && invite.isLate === true;
   }
 
-  /** It was missed, unless another device of the user has joined. */
+  /** Notes an invitation that came too late. The call was missed, unless another device of the user has joined. */
   #cameLate(
     { from, group, relayAt }: Pick<GroupControl, "from" | "group" | "relayAt">,
     { cid, gid, video }: GroupMessageOf<"invite">,
@@ -257,7 +257,7 @@ export class GroupRing extends Family {
     return !isBlocked && (isFromPeer || groups.isWelcome(group));
   }
 
-  /** It rings, unless the user has chosen behind the lock already. */
+  /** Has a group's call ring, unless the user has chosen behind the lock already. */
   #begin(chat: Conversation, gid: string, { cid, video }: Pick<Invite, "cid" | "video">): void {
     const early = this.app.calls.answering.takeEarly(callCid(cid));
     if (early === "done") this.#over(gid, cid, "declined");

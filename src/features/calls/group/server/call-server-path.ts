@@ -279,7 +279,7 @@ export class CallServerPath implements ServerPath {
     const next = keyToUse(this.#inForce, this.#keys.values(), this.#keyholder);
     if (!next || !(await this.#give(next))) return;
     this.#inForce = next;
-    // It takes a while, and newer keys mustn't wait for it.
+    // Not awaited: this takes a while, and newer keys mustn't wait for it.
     void this.#publish();
   }
 

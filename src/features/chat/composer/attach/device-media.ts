@@ -114,7 +114,7 @@ async function getReady(
   }
 }
 
-/** It is read and scaled when its turn has come. A GIF stays as it is, or it would no longer move. */
+/** A photo of several is read and scaled when its turn has come. A GIF stays as it is, or it would no longer move. */
 function batchItemOf(
   visit: Visit,
   { file, isGif }: Photo,

@@ -75,7 +75,7 @@ export class VoiceNote {
     list.scrollToBottom();
   }
 
-  /** It couldn't be kept, and is nowhere else. So it waits for Send or Cancel again. */
+  /** Takes back a recording that couldn't be kept, and is nowhere else. It waits for Send or Cancel again. */
   #takeBack(sound: Uint8Array, seconds: number): void {
     if (this.#isUnwanted || this.#starting || this.recording) return;
     const nothing = () => {};

@@ -16,7 +16,7 @@ export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
   const { accountId, id } = contact;
   const call = group && app.calls.group.infoFor(group.id);
   const last = messages.at(-1) ?? chat.glimpse;
-  // It has messages, and they aren't here.
+  // The chat has messages, and they aren't here.
   const isUnloaded = !last && !chat.historyComplete;
   const official = contacts.isOfficial(accountId);
   const online = presence.isOnline(contact);

@@ -160,7 +160,7 @@ export class PeerMoves extends Family {
     this.app.changed();
   }
 
-  /** It isn't waited for: whoever has asked may stand in the queue of such a session. */
+  /** Begins the sessions with a peer anew. Nobody waits for it: whoever has asked may stand in the queue of such a session. */
   #beginAnew(peer: string): void {
     this.app.aside("session_forget_fail", this.#endSessions(peer));
   }

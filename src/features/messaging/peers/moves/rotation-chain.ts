@@ -76,7 +76,7 @@ function genuineSteps(
 ): readonly RotationEntry[] {
   const genuine = new Set<RotationEntry>();
   const known = new Set(signingKey ? [signingKey] : []);
-  // It grows while it is gone through.
+  // `known` grows while it is gone through.
   for (const key of known) {
     for (const step of chain) {
       const { fields } = step;

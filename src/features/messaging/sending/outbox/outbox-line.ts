@@ -179,7 +179,7 @@ export class OutboxLine {
       const { exception, isLast, pack } = outboxKinds[item.kind];
       const road = roadOf(item);
       const waitsForUpload = isLast ? uploading.size > 0 : uploading.has(item.wire);
-      // It waits for the user to accept or unblock, and an unsend may pass it.
+      // The item waits for the user to accept or unblock, and an unsend may pass it.
       if (!road.admits(this.app, item) || waitsForUpload) continue;
       const parcel = this.owner.isHeld(item) ? "wait" : await pack(this.app, item);
       if (parcel === "wait") return false;

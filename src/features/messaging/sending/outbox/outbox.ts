@@ -98,7 +98,7 @@ export class Outbox extends Family {
     this.#changes = new OutboxChanges(this.app);
   }
 
-  /** It knows what waits. */
+  /** Whether the outbox has read what waits. */
   get isOpen(): boolean {
     return this.#lines !== undefined;
   }
@@ -286,7 +286,7 @@ export class Outbox extends Family {
     this.app.changed();
   }
 
-  /** It was refused for good, or was given up, so that only the user can have it tried again. */
+  /** Whether a message was refused for good, or given up, so that only the user can have it tried again. */
   outboxStuck({ deleted, mediaGone, mine, status, wireId }: Message): boolean {
     if (!mine || deleted || status !== "sending" || !wireId) return false;
     // A file that couldn't be sealed never leaves.

@@ -42,7 +42,7 @@ export class AddressBook extends Family {
     this.#read = undefined;
   }
 
-  /** It is the system's, so whoever is added there is found as well. */
+  /** Whether this is the system's address book, so that whoever is added there is found as well. */
   get isSystems(): boolean {
     return this.#isSystems;
   }

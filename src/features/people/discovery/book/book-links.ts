@@ -155,7 +155,7 @@ export class BookLinks extends Family {
   async setAddressBookOn(on: boolean, why?: string): Promise<string | undefined> {
     const problem = await this.#turns.run(() => this.#turn(on, why));
     if (!on || problem) return problem;
-    // It may take minutes, and turning it off doesn't wait for that.
+    // This may take minutes, and turning the book off doesn't wait for it.
     await this.#rematch();
     this.app.changed();
     return undefined;
@@ -364,7 +364,7 @@ export class BookLinks extends Family {
     // Noted first, so that a book which is being made when this program ends isn't forgotten.
     if (!owner) await program.globalStore.write("ab_owner", beingMade);
     const outcome = await contacts.keepCards(own, owner !== undefined && owner !== beingMade);
-    // It wasn't the user: an account that was just left has taken the cards out.
+    // The user hasn't removed the cards: an account that was just left has taken them out.
     if (outcome === "removed" && (await program.globalStore.read("ab_owner")) !== owner) return "failed";
     if (outcome === "kept") await program.globalStore.write("ab_owner", `s:${slot}`);
     if (outcome === "empty" || outcome === "removed") await program.globalStore.write("ab_owner", undefined);

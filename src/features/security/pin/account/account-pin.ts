@@ -123,7 +123,7 @@ export class AccountPin extends Family {
   async notePinSet(isSet: boolean): Promise<void> {
     if (this.accountPinSet === isSet) return;
     this.accountPinSet = isSet;
-    // It stays noted: a relay that speaks of none any more lets nobody choose one for nothing.
+    // That the account has a PIN stays noted: a relay that speaks of none any more lets nobody choose one for nothing.
     if (isSet) await this.app.secureStore.accountPinSet.keep(true);
   }
 

@@ -16,7 +16,7 @@ export const communityLink = {
 
 /** The value of a link, or a code, from what somebody wrote where they can also search for words. */
 function inviteIn(text: string): string | undefined {
-  // It may be pasted with the words that "Share" puts around it.
+  // The link may be pasted with the words that "Share" puts around it.
   const [, invite] = linkForm.exec(text) ?? [];
   if (invite) return invite;
   // Words such as "market trends" are made of the same letters.

@@ -69,7 +69,7 @@ export class Invites extends Family {
         });
         this.#links.set(id, link);
       } catch (error) {
-        // It may have arrived, and then the former one leads nowhere.
+        // The new link may have arrived, and then the former one leads nowhere.
         if (codeOf(error) === undefined) this.#links.delete(id);
         throw error;
       } finally {

@@ -71,7 +71,7 @@ export function useCommunity(id: string, { info: known }: KnownCommunity): Commu
     return {
       info,
       mine,
-      // It is changed in place.
+      // The membership is changed in place.
       rev: mine?.rev,
       reads,
       reading: shown,

@@ -220,7 +220,7 @@ export class CommunityPosting extends Family {
         const isThere = membership.posts.some(({ id, removed }) => id === content.id && !removed);
         if (refusal || isThere) return refusal;
         if (!again) throw error;
-        // It had arrived, and was taken away again since. This one is a post of its own.
+        // The post had arrived, and was taken away again since. This one is a post of its own.
         const next = { ...content, id: EchoPublicCrypto.idFor(keys.mark, content.id) };
         return this.#sealAndSend(membership, next, { again: false });
       }

@@ -128,13 +128,13 @@ export class CommunityReading extends Family {
       takeOpenKeys(visited, answer.keys);
       await this.#takePosts(visited, answer, before);
       const mine = memberships.mine.get(id);
-      // It says nothing of where the user stands: an answer that does, and was asked for before, still counts.
+      // This answer says nothing of where the user stands: one that does, and was asked for before, still counts.
       if (mine && this.#counts(mine, asked)) change(mine, { info });
       this.app.changed();
       return {};
     } catch (error) {
       const code = codeOf(error);
-      // It has become Exclusive: what was open before isn't any more.
+      // The community has become Exclusive: what was open before isn't any more.
       if (code === "not_open") memberships.forgetVisit(id);
       return { error: requests.refusal(error), code };
     }
@@ -184,7 +184,7 @@ export class CommunityReading extends Family {
     if (found && (isMember || found.post.text !== undefined)) return found;
     const refusal = await this.refreshThread(id, post);
     const card = cardIn((isMember ? mine : visited).get(id), post);
-    // It may have come, and only its replies haven't.
+    // The post may have come, and only its replies haven't.
     return isMember || !refusal || card?.post.text !== undefined ? card : undefined;
   }
 

@@ -94,7 +94,7 @@ export class CommunitySettings extends Family {
       const refusal = isRepeated ? await this.updateSettings(id, wanted) : undefined;
       if (refusal) return refusal;
       this.#begun.delete(handle);
-      // It publishes its first key.
+      // This publishes the community's first key.
       if (!form.hidden) await reading.refreshStanding(id);
       return undefined;
     });

@@ -50,7 +50,7 @@ export class FlashDraft extends ChangeNotifier {
     return !this.busy && this.isKept;
   }
 
-  /** It is on the screen: reads what it is made of. No other one begins with its words. */
+  /** The draft is on the screen: reads what it is made of. No other one begins with its words. */
   begin(): void {
     this.here.app.zidure.front.unposted.drop(name, this.words);
     this.#reading = this.#read();

@@ -30,7 +30,7 @@ export function useVoiceForm({ withTopics, close }: { withTopics: boolean; close
   const { storeBoot, zidure } = here.app;
   const { appearance, profile, v4 } = zidure;
   const [changed, setChanged] = useState<Partial<VoiceForm>>({});
-  // It may only be found while the form is open, and what the user leaves as it is must not be emptied then.
+  // The profile may only be found while the form is open, and what the user leaves as it is must not be emptied then.
   const { blurb = "", dm = false, pav, title = "" } = useApp(({ zidure }) => zidure.profile.myVoice) ?? {};
   const stored: VoiceForm = {
     handle: "",

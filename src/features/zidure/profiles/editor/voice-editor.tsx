@@ -175,7 +175,7 @@ function Fields({ edited: { change, error, form, pick, save } }: { edited: Form 
   );
 }
 
-/** It stands below all fields, while the button is always in sight. */
+/** Why the profile wasn't taken. This stands below all fields, while the button is always in sight, so it scrolls into view. */
 function Refusal({ why }: { why: string }) {
   const place = useRef<HTMLDivElement>(null);
   useEffect(() => {

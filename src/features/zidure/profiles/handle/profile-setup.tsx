@@ -90,7 +90,7 @@ export function V4ProfileSetup({ onDone, begun }: V4ProfileSetupProps) {
     const mine = profile.myVoice;
     if (!mine) {
       const refusal = await profile.createVoice(handle, name, "", voiceStarter);
-      // It turned out that there is one.
+      // It turned out that the user has a profile already.
       if (refusal !== undefined && profile.myVoice) setChanged({});
       return refusal ?? (dm ? profile.updateVoice(true) : undefined);
     }

@@ -117,7 +117,7 @@ export class SentRequests extends Keeper {
 
     const { handle, id: voice } = target;
     const sent = { voice, handle, at: this.app.connection.sharedNow, token, note };
-    // It may be answered also when nobody says that it has arrived, and on any device.
+    // The request may be answered also when nobody says that it has arrived, and on any device.
     await this.#keep(voice, { ...sent, unsure: true });
     try {
       await access.echoProved(
