@@ -50,7 +50,7 @@ export class Blocks {
     for (const leaver of leavers) {
       const { account, id } = leaver;
       const device = devices.find(account, id);
-      // One that isn't on the account has signed in with the words, or may have left with them while it was held.
+      // A device that isn't on the account has signed in with the words, or may have left with them while it was held.
       if (device?.has_had_words !== 0) readable.add(account);
       rotations.stopOf(account, id, why);
       // The device goes on making valid digits, maybe with a key of which the owner's devices know nothing.

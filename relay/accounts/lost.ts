@@ -51,7 +51,7 @@ export class Lost {
       else for (const report of reports) this.#hold(report, eraseAt);
       const facts = { lane, erase_at: iso(eraseAt) };
       if (targets.length > 0) notices.write(account, "lost_reported", { ...facts, from: "device" });
-      // Also those of an earlier report that haven't heard of it yet.
+      // Counts also the devices of an earlier report that haven't heard of it yet.
       const sql = `SELECT count(*) AS n FROM devices WHERE account = ? AND id <> ? AND id IN
         (SELECT device FROM held_devices WHERE account = devices.account
          UNION SELECT device FROM blocks WHERE account = devices.account AND only_reported)`;
@@ -72,7 +72,7 @@ export class Lost {
       const { account, device: id } = tokens.caller(call, { cutOff: true });
       this.#flagDue(account);
       blocks.refuse(account, id);
-      // One that hasn't registered yet shares the tries of all who sign in.
+      // A device that hasn't registered yet shares the tries of all who sign in.
       const device = devices.find(account, id) ?? { account, id: "", label: "", settles_at: 0 };
       if (pins.has(account)) pins.expect(device, call.body.maybeText("pin"));
       if (this.#eraseAt(account, id)) this.#respites.set(account, clock.now() + respite);
@@ -88,7 +88,7 @@ export class Lost {
       const { devices, store, tokens } = this.relay;
       const { account, device: id } = this.#formerOrPresent(call);
       if (id !== call.body.text("device")) throw new Refusal(403, "device_auth_required");
-      // One that is only held can't have heard that it is to. Whoever has it would end the report that way.
+      // A device that is only held can't have heard that it is to erase itself. Whoever has it would end the report that way.
       this.#refuseHeld(this.#heldUntil(account, id));
       const sql = "UPDATE blocks SET proof = NULL, only_reported = 0 WHERE account = ? AND device = ?";
       store.run(sql, account, id);

@@ -250,7 +250,7 @@ export class Pins {
     this.relay.online.emit(account, "security:notice", {});
   }
 
-  /** One that was signed out by a new PIN, or was here before a reset, may not know the PIN in force. */
+  /** A device leaves. If it was signed out by a new PIN, or was here before a reset, it may not know the PIN in force. */
   deviceLeaves({ account, id }: Pick<Device, "account" | "id">): void {
     const { devices, tokens } = this.relay;
     const resetAt = this.#of(account)?.last_reset_done ?? 0;
@@ -331,7 +331,7 @@ export class Pins {
     this.relay.notices.write(account, "pin_recovery_removed", { device_id: recovery_by });
   }
 
-  /** One that is blocked stays listed. */
+  /** Whether a device is out. One that is blocked stays listed. */
   #isOut(account: string, device: string): boolean {
     return this.relay.devices.addressed(account, device).length === 0;
   }

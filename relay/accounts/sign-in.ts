@@ -68,7 +68,7 @@ export class SignIn {
     },
   };
 
-  /** One that isn't on the account yet gets its own token when it registers. */
+  /** Gives a device its tokens. One that isn't on the account yet gets its own when it registers. */
   #letIn(account: string, device: string): Fields {
     const { devices, tokens } = this.relay;
     return {

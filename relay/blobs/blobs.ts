@@ -272,7 +272,7 @@ export class Blobs {
 
   #keep(blob: string, part: number, file: string, digests: Uint8Array | null = null): void {
     const { store } = this.relay;
-    // One that comes again takes the place of the first.
+    // A part that comes again takes the place of the first.
     store.run("DELETE FROM blob_parts WHERE blob = ? AND part = ?", blob, part);
     store.run(
       "INSERT INTO blob_parts (blob, part, digests, file) VALUES (?, ?, ?, ?)",

@@ -21,7 +21,7 @@ export interface CallOrders {
 export const whoAsks = "x-velmura-from";
 
 const heapMegabytes = 1024;
-/** One that ended before it could serve anybody will probably do so again. */
+/** After so long a call server that has ended is started again. One that ended before it could serve anybody will probably do so again. */
 const restartAfter = { serving: 500, starting: 10_000 };
 /** How long it may take to say goodbye to its guests. */
 const farewellMs = 2000;

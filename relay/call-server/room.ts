@@ -40,7 +40,7 @@ export class Room {
     this.describe(guest);
   }
 
-  /** Also for a guest who was refused, since the room may have been opened for them. */
+  /** A guest has gone. Called also for one who was refused, since the room may have been opened for them. */
   leave(guest: Guest): void {
     if (this.guests.delete(guest)) {
       for (const publication of guest.published.values()) this.withdraw(guest, publication, false);

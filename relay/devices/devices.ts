@@ -135,7 +135,7 @@ export class Devices {
     removed.refuse(account, device);
     const request = approvals.pending(account, device);
     if (request) throw new Refusal(403, "awaiting_approval", { request });
-    // One that gave up its place is refused too, or it would wait for envelopes that never come.
+    // A device that gave up its place is refused too, or it would wait for envelopes that never come.
     if (id !== device || !this.find(account, device)) throw new Refusal(403, "device_auth_required");
   }
 
@@ -290,7 +290,7 @@ export class Devices {
     const { blocks, clock, keys, lost, online, rotations, store } = this.relay;
     rotations.stopOf(account, id, "removed");
     store.run("DELETE FROM devices WHERE account = ? AND id = ?", account, id);
-    // Also one that was only held until its report counts.
+    // A device that was only held until its report counts is blocked as well.
     const isBlocked = blocks.of(account, id) !== undefined || lost.has(account, id);
     store.run(
       "INSERT OR REPLACE INTO left_devices (account, device, at, blocked) VALUES (?, ?, ?, ?)",

@@ -138,7 +138,7 @@ export class Push {
     return calls.find(({ declined }) => declined)?.cid;
   }
 
-  /** None while the device is joined: then it gets the message itself. */
+  /** The line over which a device is woken. None while it is joined: then it gets the message itself. */
   #lineOf(sleeper: Sleeper): WakeLine | undefined {
     const line = this.#lines.get(nameOf(sleeper));
     return line && !this.relay.online.device(sleeper.account, sleeper.device) ? line : undefined;

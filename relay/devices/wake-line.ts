@@ -116,7 +116,7 @@ export class WakeLine extends WatchedSocket {
     if (this.#known) this.relay.push.ring(this.#known);
   }
 
-  /** Also ends a connection that never says whose it is. */
+  /** Looks whether the other side is still there, and ends a connection that never says whose it is. */
   override look(): void {
     if (this.#looked && !this.#known) this.socket.terminate();
     else super.look();

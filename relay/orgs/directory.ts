@@ -20,7 +20,7 @@ export class Directory {
   constructor(private readonly roll: Roll) {}
 
   readonly calls: Calls = {
-    // Also while the organisation is paused: devices that can't ask for too long wipe the work account.
+    // Answered also while the organisation is paused: devices that can't ask for too long wipe the work account.
     "POST /api/org/{org}/directory": (call) => {
       const { org, person } = this.roll.current(this.roll.signer(call, orgStatements.dirMessage));
       const isAdmin = person.role === "admin";

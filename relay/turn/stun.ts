@@ -56,7 +56,7 @@ export class StunMessage {
     this.id = bytes.subarray(8, headerLength);
   }
 
-  /** None for whatever isn't one. */
+  /** Reads a message, or gives none for whatever isn't one. */
   static read(bytes: Buffer): StunMessage | undefined {
     if (bytes.length < headerLength || bytes.length % 4 !== 0) return undefined;
     if (bytes.readUInt32BE(4) !== cookie || bytes.readUInt16BE(2) !== bytes.length - headerLength)
@@ -134,7 +134,7 @@ export function writeEndpoint({ address, port }: Endpoint): Buffer {
   return Buffer.concat([uint32(0x1_0000 | (port ^ (cookie >>> 16))), uint32(plain ^ cookie)]);
 }
 
-/** None for an IPv6 address. */
+/** Reads an address with its port. Gives none for IPv6. */
 export function readEndpoint(value: Buffer | undefined): Endpoint | undefined {
   if (value?.length !== 8 || value[1] !== 1) return undefined;
   const address = uint32(value.readUInt32BE(4) ^ cookie).join(".");

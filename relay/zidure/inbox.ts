@@ -104,7 +104,7 @@ export class Inbox {
   }
 
   /**
-   * One for each token: a later one takes the place of the earlier, under an id of its own, since the owner may have that
+   * Keeps one request for each token: a later one takes the place of the earlier, under an id of its own, since the owner may have that
    * one already. A full inbox takes no more, or whoever fills it could push out what others have asked.
    */
   #keep(voice: string, token: string, blob: Uint8Array): void {

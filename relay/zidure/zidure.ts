@@ -137,7 +137,7 @@ export class Zidure extends ZidureBase {
     throw new Refusal(404, isEnded ? "gone" : "no_echo");
   }
 
-  /** One that is an @handle. */
+  /** The profile with this id, which must be an @handle. */
   voice(id: string): EchoRow {
     const echo = this.echo(id);
     if (echo.kind !== "voice") throw new Refusal(400, "not_voice");

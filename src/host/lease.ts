@@ -85,7 +85,7 @@ export class Lease {
     return this.#holder?.holdsUnkept ?? false;
   }
 
-  /** One that rests is there too, and comes back as soon as it is called. */
+  /** Whether a window is there. One that rests is there too, and comes back as soon as it is called. */
   get hasWindow(): boolean {
     return this.#holder !== undefined || this.#resting !== undefined;
   }
@@ -213,7 +213,7 @@ export class Lease {
     try {
       await this.#turns.run(async () => {
         const { socket } = holder;
-        // One that was closed meanwhile can't be called back any more.
+        // A window that was closed meanwhile can't be called back any more.
         if (this.#holder !== holder || !socket || socket.readyState !== socket.OPEN) return;
         this.#resting = { socket, task };
         await this.#end();
@@ -287,7 +287,7 @@ export class Lease {
     try {
       const finished = holder.bridge?.finish();
       await holder.platform.stop();
-      // One that still runs waits for the system, or for a drive that has vanished.
+      // A job that still runs waits for the system, or for a drive that has vanished.
       await Promise.race([finished, sleep(longestFarewell, undefined, { ref: false })]);
     } finally {
       if (holder.socket !== this.#resting?.socket) holder.socket?.close(code);

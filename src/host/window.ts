@@ -194,7 +194,10 @@ function isInUse(profile: string): boolean {
 
 const lock = "SingletonLock";
 
-/** Who has a browser's profile open. The lock file leads to the name of the computer and the number of the browser, as in "desk-4711". Windows has another. */
+/**
+ * Who has a browser's profile open. The lock file leads to the name of the computer and the number of the browser, as in "desk-4711".
+ * Windows has another.
+ */
 function lockOf(profile: string): { computer?: string; browser?: number } {
   const owner = orNone(() => readlinkSync(join(profile, lock))) ?? "";
   const end = owner.lastIndexOf("-");

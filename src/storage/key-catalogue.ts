@@ -102,7 +102,10 @@ export abstract class KeyCatalogue implements Texts {
   readonly preAuth = this.value("velmura.preauth", text, "nothing", "codes");
   readonly corpus = this.value("velmura.corpus", text, "nothing", "here");
   readonly frontends = this.value("velmura.frontends", textListMap, "nothing", "here");
-  /** How far the computer's clock is ahead. Without this, what is written without a connection would lie above what was there before, in the quiet session too. */
+  /**
+   * How far the computer's clock is ahead. Without this, what is written without a connection would lie above what was there before, in the
+   * quiet session too.
+   */
   readonly clockLead = this.value("velmura.clock_lead", integerOr(0), "same", "here");
   /** The support board's public key, with the board's address. */
   readonly abuseKey = this.value("velmura.abuse_key", textMap, "same", "here");

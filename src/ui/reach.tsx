@@ -117,7 +117,7 @@ function focusFirst(ground: HTMLElement, isPage: boolean): HTMLElement | undefin
   // A dialog that needs no scrolling is read out by its name when it has the focus itself.
   const scroller = scrollers.find(moves) ?? shownIn(ground, "[role=dialog]")[0] ?? scrollers[0] ?? ground;
   const [field] = hasTouchKeyboard() ? [] : shownIn(ground, isPage ? ":read-write" : ownField);
-  // One that stands below what is read, such as that for a reply, waits until it is wanted.
+  // A field that stands below what is read, such as that for a reply, waits until it is wanted.
   if (field && field.getBoundingClientRect().bottom <= scroller.getBoundingClientRect().bottom) {
     field.focus({ preventScroll: true });
     return undefined;

@@ -6,7 +6,10 @@ import { onTestFinished } from "vitest";
 import { emptyFolder } from "../folder.ts";
 import { certificateIn } from "./backup-servers.ts";
 
-/** Takes letters of up to 20 MB, with all that encoding adds, from whoever has the password "pw", over TLS. A phone trusts it as "localhost" when its build has `ca`. */
+/**
+ * Takes letters of up to 20 MB, with all that encoding adds, from whoever has the password "pw", over TLS. A phone trusts it as "localhost"
+ * when its build has `ca`.
+ */
 export async function mailServer(
   options: SMTPServerOptions = {},
 ): Promise<{ ca: string; letters: ParsedMail[]; port: number }> {

@@ -48,7 +48,10 @@ export class Admins {
     return (this.devices[0] as Device).phone.clock;
   }
 
-  /** Two people change the group without knowing of each other, over a relay that holds back, doubles and reorders. Gives what is wrong afterwards. */
+  /**
+   * Two people change the group without knowing of each other, over a relay that holds back, doubles and reorders. Gives what is wrong
+   * afterwards.
+   */
   async cross(): Promise<{ story: string; faults: string[] }> {
     await this.#restock();
     const timing = this.#dice.pick(["at once", "a second apart", "one of them offline"] as const);

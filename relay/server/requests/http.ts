@@ -129,7 +129,7 @@ export class HttpDoor {
   #mayBring(request: IncomingMessage, path: string): Room {
     const { blobs, board, limits, rates, tokens, zidure } = this.relay;
     const caller = tokens.find(tokens.of(request.headers) ?? "");
-    // Also a stolen device has a token, and its owner has to be heard.
+    // Counted by account and address, since a stolen device has a token too, and its owner has to be heard.
     rates.count(`calls ${caller?.account} ${addressOf(request)}`, limits.callsPerMinute);
     const method = request.method ?? "";
     if (path.startsWith("/api/blobs")) {

@@ -10,7 +10,7 @@ export function takeDown(shelf: Shelf, post: PostRow): void {
   store.run("UPDATE communities SET pins = ? WHERE id = ?", left.join(), post.echo);
   store.run("DELETE FROM community_reports WHERE post = ?", post.n);
   store.run("UPDATE reports SET revealed = NULL WHERE echo = ? AND post = ?", post.echo, post.id);
-  // One that is out of view counts as a post until it is gone.
+  // A post that is out of view counts until it is gone.
   shelf.withdraw({ ...post, status: "live" });
 }
 

@@ -240,7 +240,7 @@ export class Accounts extends Family {
     const { program } = this.app;
     const allGone = await eraseAccount(program, slot);
     this.app.changed();
-    // Another one may be open by now.
+    // Another account may be open by now.
     if (this.accountsOnPhone.length === 0 && !this.app.ended.aborted) await program.restart();
     if (!allGone) showWhatIsLeft(program);
   }

@@ -32,7 +32,7 @@ export class DeepLinks extends Family {
   /** Of two clicks on one invite, the second finds the chat that the first has made. */
   readonly #invites = new Serial();
 
-  /** One may have come before this account was opened. */
+  /** A link may have come before this account was opened. */
   override load(): void {
     this.app.aside("link_fail", this.#takeKept());
   }

@@ -34,7 +34,7 @@ export class Lifecycle extends Family {
     return this.holdsUnkept || this.app.media.uploads.isUploading;
   }
 
-  /** One rings, or the user is in it. */
+  /** Whether a call rings, or the user is in one. */
   get hasCall(): boolean {
     const { engine, groupRing, live } = this.app.calls;
     return engine.phase !== "idle" || Boolean(live || groupRing.ringing);

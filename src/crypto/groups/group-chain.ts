@@ -37,7 +37,7 @@ export interface GroupChainOut {
   readonly earlier: readonly EndedChain[];
 }
 
-/** One with which nothing more is written. */
+/** A chain with which nothing more is written. */
 export type EndedChain = Pick<GroupChainOut, "kid" | "ck0" | "spk" | "at">;
 
 export function isWorn({ at, n }: GroupChainOut, now: number): boolean {

@@ -21,7 +21,7 @@ function seal(text: string, keyB64: string): string | undefined {
   return sealWith(text, keyB64);
 }
 
-/** One that belongs to a certain envelope or device, and opens with no other. */
+/** Seals a text that belongs to a certain envelope or device, and opens with no other. */
 function sealBound(text: string, keyB64: string, boundTo: string): string | undefined {
   return sealWith(text, keyB64, boundBy(sha256(utf8(boundTo))));
 }

@@ -154,7 +154,7 @@ export class Devices extends ThisDevice {
     void this.refreshDevices();
   }
 
-  /** One that has come back since has a certificate of after its removal. */
+  /** Whether another device has removed this one. One that has come back since has a certificate of after its removal. */
   #isRemovedElsewhere({ cert, device_id }: OwnDevice): boolean {
     const at = this.#removalsHeard.get(device_id);
     return at !== undefined && (deviceCertMsg.parseCert(String(cert?.msg))?.issuedAt ?? 0) <= at;
@@ -202,7 +202,7 @@ export class Devices extends ThisDevice {
     if (await isOwnCertDue(this.app)) this.forgetRecord();
     const known = this.deviceRecordKnown;
     await this.ensureDeviceRecord();
-    // One without the words may first have to take the certificate that another device has left for it, and one whose words
+    // A device without the words may first have to take the certificate that another device has left for it, and one whose words
     // are outdated registers nothing.
     const waits = this.wordsRetired || this.linkedWithoutWords;
     if (known || (waits && !this.deviceRecordKnown)) await this.refreshDevices();
@@ -236,7 +236,7 @@ export class Devices extends ThisDevice {
       .join();
     if (ids === told) return;
     this.#toldIds = ids;
-    // One that has just come may have written before.
+    // A device that has just come may have written before.
     this.app.connection.lookAgain();
     // Without a connection nobody has heard of it yet.
     if (!(await this.broadcastDeviceList())) this.#toldIds = told;

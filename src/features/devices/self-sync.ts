@@ -172,7 +172,7 @@ export class SelfSync extends Family {
     return this.app.peerDevices.isFromUser(wire) && !wire.endsWith(`-${device}`);
   }
 
-  /** Also when it isn't loaded, or was deleted since. */
+  /** Whether this device already has a message of the user's, also when it isn't loaded, or was deleted since. */
   async alreadyHaveMineWire(
     conversation: Conversation | undefined,
     wireId: string | undefined,

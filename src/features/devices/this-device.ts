@@ -170,7 +170,7 @@ export abstract class ThisDevice extends Family {
     return { pub: toBase64(pub), signature: toBase64(ed25519Sign(message, secret)) };
   }
 
-  /** Also gives the account's identity what it needs for this device's keys. */
+  /** Gives this device's id, and the account's identity what it needs for this device's keys. */
   async ensureDeviceId(): Promise<string> {
     const seed = await this.deviceSeed();
     if (this.app.identity) this.app.identity.deviceSeed = seed;
@@ -291,7 +291,7 @@ export abstract class ThisDevice extends Family {
       this.endApproval();
       log("device", "approved");
       this.app.changed();
-      // One that was opened before this is refused.
+      // A connection that was opened before this is refused.
       connection.disconnect();
       this.app.aside("connect_fail", connection.connectChannel());
     }

@@ -31,7 +31,10 @@ export class Audience extends Family {
     return FlashAudience.allows(this.flashAudience, this.#picksWith(account));
   }
 
-  /** Chooses who sees the user's picture and Flashes. That is in force at once, also for the picture that people have already. Fails, and goes back, when it can't be stored. */
+  /**
+   * Chooses who sees the user's picture and Flashes. That is in force at once, also for the picture that people have already. Fails, and
+   * goes back, when it can't be stored.
+   */
   async setFlashAudience(audience: FlashAudience): Promise<void> {
     if (FlashAudience.equal(audience, this.flashAudience)) return;
     const { book, profile, settings } = this.app;

@@ -96,7 +96,7 @@ export class Responses extends Family {
   async noteViewed(contact: Contact, target: string): Promise<void> {
     const item = this.#own(target);
     if (!item) return;
-    // Also written when it is known: what comes again may not have been kept, as on a full disk.
+    // A viewer who is known already is written again: what comes twice may not have been kept, as on a full disk.
     const viewers = [...new Set(item.viewers).add(this.#nameOf(contact, target))];
     this.app.flashes.list.change(target, { viewers });
     await this.app.messageStore.setStoryViewers(target, namesText(viewers));

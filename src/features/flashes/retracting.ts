@@ -64,7 +64,7 @@ export class Retracting extends Family {
     );
   }
 
-  /** Also those whom the audience leaves out by now, and who were blocked since they got it. */
+  /** Everybody who may have got a Flash, also those whom the audience leaves out by now, and who were blocked since. */
   #everybody(): string[] {
     const { conversations, gate, rows } = this.app;
     const contacts = conversations.all.flatMap(({ contact: { accountId = "" } }) =>

@@ -61,7 +61,7 @@ export class Groups extends Door {
     ];
   }
 
-  /** Also one whose chat the user has deleted without leaving it. */
+  /** The group with this id, also when the user has deleted its chat without leaving it. */
   groupOf(groupId: string): Group | undefined {
     return this.groupConvo(groupId)?.group ?? this.known.withoutChat.get(groupId);
   }

@@ -103,7 +103,10 @@ export class NativeCardStore extends Family {
     this.#follow();
   }
 
-  /** Nothing while the host may tell neither names nor texts: behind the lock, before a changed PIN is typed, on a lost device, or where the user doesn't want it. */
+  /**
+   * Nothing while the host may tell neither names nor texts: behind the lock, before a changed PIN is typed, on a lost device, or where the
+   * user doesn't want it.
+   */
   nativeCardBundle(): NativeCards | undefined {
     const { blocks, chatSettings, contacts, conversations, requests, rows, sealing, settings } = this.app;
     if (!this.#isAllowed || !this.#peek) return undefined;
@@ -173,7 +176,7 @@ export class NativeCardStore extends Family {
       if (!path || this.#copied.has(path)) continue;
       this.#copied.set(path, false);
       void this.#copying.run(async () => {
-        // One that can't be drawn is left out.
+        // A picture that can't be drawn is left out.
         if (!(await avatarPhotos.keepNoticeCopy(accountId).catch(() => false))) return;
         this.#copied.set(path, true);
         this.#follow();

@@ -167,7 +167,7 @@ export class Notices extends Door {
     this.#update(conversation, withLine(this.#notices.get(chat), line, edit ? wireId : undefined));
   }
 
-  /** Also where notices are off: it tells of nothing that isn't on the screen. */
+  /** Has a screen reader say what has come, also where notices are off: it tells of nothing that isn't on the screen. */
   speak(conversation: Conversation, words: string, wireId?: string): void {
     const { clock, contacts, navigation, program } = this.app;
     if (navigation.openChatId !== conversation.contact.id || !program.platform.front.inFront) return;

@@ -199,7 +199,7 @@ export class PushService {
       : { asset: SoundChoice.buzz };
   }
 
-  /** One of the computer's may be gone, or of a kind that a browser doesn't play. */
+  /** Whether the chosen sound can be played. One of the computer's may be gone, or of a kind that a browser doesn't play. */
   async #canPlay(): Promise<boolean> {
     const sound = this.#sound;
     if ("asset" in sound) return true;
@@ -210,7 +210,7 @@ export class PushService {
   }
 
   async cancelById(id: string): Promise<void> {
-    // One that can't be reached any more has gone with its browser or its desktop.
+    // A notice that can't be reached any more has gone with its browser or its desktop.
     await this.#turns.run(() => this.platform.notices.cancel(id)).catch(() => {});
   }
 

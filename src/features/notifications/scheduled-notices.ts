@@ -109,7 +109,7 @@ export class ScheduledNotices {
     return this.#cancelBut(pingPrefix, pings);
   }
 
-  /** Also what is due already, as of somebody who was blocked since. */
+  /** Cancels the reminders of all planned calls but these, also what is due already, as of somebody who was blocked since. */
   cancelCallsBut(schedules: readonly string[]): Promise<void> {
     return this.#cancelBut(callPrefix, schedules);
   }

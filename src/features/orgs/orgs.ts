@@ -89,7 +89,7 @@ export class Orgs extends Door {
     this.#pairs = readPairs(await secureStore.org("org_pairs").read());
   }
 
-  /** Also before it has joined: its organisation may not be reached at once. */
+  /** Whether this is a work account, also before it has joined: its organisation may not be reached at once. */
   get isWorkAccount(): boolean {
     return (this.membership ?? this.told ?? this.joining.beginsFor) !== undefined;
   }

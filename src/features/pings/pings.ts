@@ -43,7 +43,7 @@ export class Pings extends Family {
   override async chatDeleted({ contact }: Conversation): Promise<void> {
     const ofChat = this.pings.filter(({ conversationId }) => conversationId === contact.id);
     this.pings = this.pings.filter((ping) => !ofChat.includes(ping));
-    // Also on a full disk.
+    // The reminders are cancelled also on a full disk.
     await Promise.all(ofChat.map(({ id }) => this.app.notices.scheduled.cancelPing(id)));
     await Promise.all(ofChat.map((ping) => this.deletePing(ping)));
   }
@@ -72,7 +72,7 @@ export class Pings extends Family {
     return ping;
   }
 
-  /** One that is moved ahead is no longer done. Gives it as it is now; nothing when it was deleted meanwhile. */
+  /** Changes a ping. One that is moved ahead is no longer done. Gives it as it is now; nothing when it was deleted meanwhile. */
   updatePing({ id }: Ping, details: PingDetails): Promise<Ping | undefined> {
     const isAhead = details.at > this.app.clock.now();
     return this.#edit(id, { ...trimmed(details), ...(isAhead && { done: false }) }, "edit");

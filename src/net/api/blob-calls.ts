@@ -299,7 +299,10 @@ function fetchRange(id: string, first: number, last: number): Operation<Uint8Arr
   });
 }
 
-/** For whoever has uploaded it: whether the relay still has it, which its first byte tells. It counts the holders only of those with a capability. */
+/**
+ * For whoever has uploaded it: whether the relay still has it, which its first byte tells. It counts the holders only of those with a
+ * capability.
+ */
 function hasBlob(id: string, signal?: AbortSignal): Operation<boolean> {
   return async (parts) => {
     if (!hasBlobCap(id)) return true;

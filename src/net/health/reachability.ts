@@ -15,7 +15,10 @@ const signs: [FailKind, string[]][] = [
   ["timeout", ["timed out", "timeout"]],
 ];
 
-/** Networks within the computer, which have an address also while no cable is in. Others, such as a bridge, may be the computer's only way out. */
+/**
+ * Networks within the computer, which have an address also while no cable is in. Others, such as a bridge, may be the computer's only way
+ * out.
+ */
 const withinComputer =
   /^(docker|podman|cni|lxc|lxd|incus|br-|veth(?!ernet)|virbr|vmnet|vboxnet|vethernet \((default|wsl)|tailscale)/;
 

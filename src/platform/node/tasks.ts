@@ -14,7 +14,10 @@ interface KeptTask extends Task {
 
 /** A task that failed is tried again after so long at most. */
 const patience = 15 * minute;
-/** One that is done once may be a reminder, which the desktop couldn't show yet. It waits three times as long after each failure. */
+/**
+ * The first pause after a task has failed. A task that is done once may be a reminder, which the desktop couldn't show yet. It waits three
+ * times as long after each failure.
+ */
 const firstPause = 5000;
 
 /** Stores scheduled tasks, and runs each when it falls due through the handler that was given to `attend`. */
@@ -55,7 +58,7 @@ export class NodeTasks implements Tasks {
 
   schedule(task: Task, { keepExisting = false } = {}): Promise<void> {
     const known = this.#tasks.get(nameOf(task));
-    // One that was set while the clock was ahead would wait for that day.
+    // A task that was set while the clock was ahead would wait for that day.
     if (keepExisting && known && known.at <= task.at + (task.every ?? 0)) return Promise.resolve();
     const kept = task.every === undefined ? task : { ...task, since: this.clock.now() };
     this.#tasks.set(nameOf(task), kept);
@@ -103,7 +106,7 @@ export class NodeTasks implements Tasks {
       this.#pauses.delete(nameOf(task));
     } catch (error) {
       wait = Math.min(task.every ?? this.#nextPause(task), patience);
-      // One that was cut off, as by a window that came in, is taken up again.
+      // A task that was cut off, as by a window that came in, is taken up again.
       if ((error as Error).name !== "AbortError") logError(this.log, "task", error, { name: task.name });
     }
     if (!still()) return;

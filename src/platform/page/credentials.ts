@@ -94,7 +94,7 @@ function prfOf(salt: Uint8Array): AuthenticationExtensionsClientInputs {
 
 function passkeyOf(credential: PublicKeyCredential): PasskeyResult {
   const prf = credential.getClientExtensionResults().prf?.results?.first as ArrayBuffer | undefined;
-  // One on a security key or a phone isn't here.
+  // A passkey on a security key or a phone isn't here.
   const isHere = credential.authenticatorAttachment === "platform";
   return {
     credId: new Uint8Array(credential.rawId),

@@ -47,7 +47,7 @@ export const pageSpeech: Speech | undefined = (SpeechRecognition?.available || S
   languages: async () => ({ installed: [], supported: [], translate: [] }),
   async summarize(text) {
     const late = new Promise<undefined>((resolve) => setTimeout(resolve, patience));
-    // One that would have to be fetched first isn't used: nobody was asked about that.
+    // A model that would have to be fetched first isn't used: nobody was asked about that.
     if ((await Promise.race([Summarizer?.availability(), late])) !== "available") return undefined;
     const summarizer = await Summarizer?.create({
       type: "key-points",

@@ -62,7 +62,7 @@ export function scheduleFromWire(value: unknown, now: number): CallSchedule | un
   const organiser = readAccountName(org);
   if (!isNamed || typeof n !== "string" || organiser === undefined) return undefined;
   if (!isGroupId(gid) || typeof at !== "number") return undefined;
-  // One that no date can hold would break every list.
+  // A time that no date can hold would break every list.
   if (!(Math.abs(at) < lastDate)) return undefined;
   const invited = (Array.isArray(inv) ? inv : []).slice(0, mostInvitees);
   return {

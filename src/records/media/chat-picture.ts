@@ -7,7 +7,7 @@ interface Dated {
   readonly id: string;
 }
 
-/** One that somebody has set, and that is still to be fetched. The key opens its blob. */
+/** A picture that somebody has set, and that is still to be fetched. The key opens its blob. */
 export interface AwaitedPicture extends Dated {
   readonly byMe: boolean;
   readonly key: string;

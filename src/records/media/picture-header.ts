@@ -37,7 +37,8 @@ function jpegSize(file: DataView): Size | undefined {
     const marker = file.getUint8(at + 1);
     const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
     if (isFrame) return [file.getUint16(at + 7), file.getUint16(at + 5)];
-    // Markers below 0xc0 and from 0xd0 to 0xda have no length, or end the header. A decoder would go on right behind them, and might find another frame.
+    // Markers below 0xc0 and from 0xd0 to 0xda have no length, or end the header. A decoder would go on right behind them, and might find
+    // another frame.
     if (marker < 0xc0 || (marker >= 0xd0 && marker <= 0xda)) return undefined;
     // Any marker may be padded with further bytes of 0xff.
     at += marker === 0xff ? 1 : 2 + file.getUint16(at + 2);

@@ -159,7 +159,7 @@ export interface SealedPlace {
   readonly length: number;
 }
 
-/** Another key has sealed it, or something was changed since. */
+/** Another key has sealed the archive, or something was changed since. */
 class Tampered extends Error {}
 
 /** Opens it piece by piece. After the last one it fails if anything was changed, so don't act on any before. */

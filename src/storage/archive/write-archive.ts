@@ -226,7 +226,7 @@ export class ArchiveWriter {
     const path = resolveMedia(mediaPath, this.job);
     const cat = path.includes("/files/") ? "files" : "media";
     const entry = this.#list({ cat, path }, { c: chat, id });
-    // One that is still being sealed has no key. Those that disappear lose their files first.
+    // A file that is still being sealed has no key. Messages that disappear lose their files first.
     if (!entry && mediaKey && !mediaGone && expiresAt === 0) this.#vanished++;
     // Two messages can share a file, and each needs its own line.
     if (entry && isNew) this.#last?.files.delete(fileKey(entry));

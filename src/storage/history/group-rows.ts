@@ -71,7 +71,7 @@ export function writeGroup(db: Database, group: Group): void {
   }
 }
 
-/** Also names its chat after it, or begins the chat. Without `sortTs`, the chat keeps its place in the list. */
+/** Writes a group, and names its chat after it, or begins the chat. Without `sortTs`, the chat keeps its place in the list. */
 export function writeGroupChat(db: Database, group: Group, sortTs: number | undefined): void {
   writeGroup(db, group);
   writeContact(db, groupContact(group), { sortTs });

@@ -10,7 +10,7 @@ export interface LetterRow {
 /** Of so many placed letters the ids are remembered. */
 const mostPlaced = 500;
 
-/** One that is there already keeps its place among the others. */
+/** Keeps a letter. One that is there already keeps its place among the others. */
 export function keepLetter(db: Database, { relayId, letter }: LetterRow): void {
   db.run(
     "INSERT INTO letters (relay_id, letter) VALUES (?, ?) ON CONFLICT DO UPDATE SET letter = excluded.letter",

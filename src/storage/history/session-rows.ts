@@ -62,7 +62,10 @@ export function loadOpened(db: Database): string[] {
   return db.lists("SELECT hash FROM opened_envelopes ORDER BY seq").map(([hash]) => String(hash));
 }
 
-/** Also under the address of another device: which one has begun a session is only written beside what it has sealed. */
+/**
+ * Whether a session was answered, also under the address of another device: which one has begun a session is only written beside what it
+ * has sealed.
+ */
 export function wasAnswered(db: Database, { address, ek }: AnsweredSession): boolean {
   const [peer = ""] = address.split("|");
   const sql = "SELECT 1 FROM answered_sessions WHERE ek = ? AND (address = ? OR address BETWEEN ? AND ?)";

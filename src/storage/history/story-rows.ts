@@ -21,7 +21,7 @@ export interface StoryRow {
 
 export type NewStory = Omit<StoryRow, "viewed" | "viewers" | "reactions" | "repliers">;
 
-/** One that is there already stays as it is. */
+/** Adds a Flash. One that is there already stays as it is. */
 export function insertStory(db: Database, story: NewStory): void {
   db.run(
     `INSERT OR IGNORE INTO stories

@@ -91,8 +91,8 @@ function lackingMessages(db: Database, peer: SyncPeer, { now, official, requests
 }
 
 /**
- * What was done to messages that the device has: edits, which requests were paid, and which of those that may be seen once were opened. Each as it
- * was told, and by whom.
+ * What was done to messages that the device has: edits, which requests were paid, and which of those that may be seen once were opened.
+ * Each as it was told, and by whom.
  */
 function lackingChanges(db: Database, peer: SyncPeer, chat: string, contact: Contact): Json[] {
   const held = peer.chats.get(chat);

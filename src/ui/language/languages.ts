@@ -131,7 +131,7 @@ export class Languages extends Family {
     if (this.app.ended.aborted) return;
     lang.use(pack);
     await langStore.setActiveCode(pack?.code);
-    // Also on a full disk, or the next start would speak the last one again. It fails only for an account that is closed.
+    // Kept also on a full disk, or the next start would speak the last language again. This fails only for an account that is closed.
     await this.app.secureStore.locale.keep(pack?.code).catch(() => {});
     platform.log("lang", "use", { code: lang.code, n: pack?.size });
     this.app.changed();

@@ -45,7 +45,7 @@ export function SpectrumBar({ name, colors, value, onChanged, testId }: Spectrum
     drag(pointer);
   }
 
-  /** One that was pressed elsewhere, such as to select a text, only passes by. */
+  /** Follows the pointer. One that was pressed elsewhere, such as to select a text, only passes by. */
   function drag({ clientX, currentTarget, pointerId }: PointerEvent<HTMLElement>): void {
     if (!currentTarget.hasPointerCapture(pointerId)) return;
     const { left, width } = currentTarget.getBoundingClientRect();

@@ -117,7 +117,7 @@ export function TextField({
     if (isLimited && !(nativeEvent as InputEvent).isComposing) {
       const old = before.current ?? value;
       const typed = limit?.(old, currentTarget.value) ?? currentTarget.value;
-      // One that is too long already can be shortened step by step.
+      // A text that is too long already can be shortened step by step.
       const most = maxLength && Math.max(maxLength, lengthOf(old));
       const kept = most === undefined ? typed : withRoom(old, typed, most, lengthOf);
       showCut(currentTarget, kept);

@@ -19,7 +19,7 @@ export interface RemoteChain {
 export const BackupChain = {
   newId: (): string => toHex(randomBytes(4)),
 
-  /** Also of a name that the backup cloud has given. */
+  /** The chain of which a backup is part, by its name. The backup cloud gives names of its own. */
   chainOf(name: string): string | undefined {
     const cloud = VelmuraCloud.chainOf(name);
     return cloud ?? (BackupNames.isOurs(name) ? /-([0-9a-f]{8})\.velmura$/.exec(name)?.[1] : undefined);

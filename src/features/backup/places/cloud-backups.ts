@@ -57,7 +57,7 @@ export class CloudBackups extends Family {
     return words ? this.#cloud(region, deriveCloudSeed(words)) : undefined;
   }
 
-  /** Also the places of words that the account has left, from which not all has moved along yet. */
+  /** All places of the account in a region, with those of words that it has left, from which not all has moved along yet. */
   async allIn(region: CloudRegion): Promise<CloudDestination[]> {
     const current = await this.cloudIn(region);
     const former = current ? await this.app.secureStore.rotationOldCloud.read() : [];
@@ -219,7 +219,7 @@ export class CloudBackups extends Family {
     return isEmptied;
   }
 
-  /** One that was cut off goes on where it was. */
+  /** Moves a chain to the place of the new words. A move that was cut off goes on where it was. */
   async #moveAlong(from: CloudDestination, to: CloudDestination, chain: RemoteChain): Promise<void> {
     const { deletion, run } = this.app.backups;
     const sizes = async () => new Map((await to.list()).map(({ name, size }) => [name, size]));

@@ -84,7 +84,7 @@ export class FolderDestination implements BackupDestination {
     if (BackupNames.isOurs(name)) await this.folders.remove(this.folder, name);
   }
 
-  /** One that the user has removed is made anew. */
+  /** Makes the folder for backups. One that the user has removed is made anew. */
   async #make(): Promise<void> {
     if (this.kind === "icloud_folder") {
       // Without iCloud Drive, a folder of its name would keep backups that reach no cloud.

@@ -60,7 +60,7 @@ export class ProfileSnapshot extends Family {
       } catch (error) {
         if (ended.aborted) return;
         log("backup", "profile_look_fail", { r: region, e: errorKind(error) });
-        // One that doesn't open never will.
+        // A snapshot that doesn't open never will.
         if (error instanceof BackupDestError) isAnswered = false;
         this.#retry?.stop();
         this.#retry = clock.after(retryPause, () => {

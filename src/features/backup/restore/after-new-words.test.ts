@@ -91,7 +91,10 @@ test("a backup file from before two moves opens where they were made, and wherev
   expect(JSON.stringify(read)).not.toContain("former_keys");
 });
 
-/** A computer is lost while its move waits, with two messages that are only in the cloud. Gives both lists of words, the next computer, and the friend. */
+/**
+ * A computer is lost while its move waits, with two messages that are only in the cloud. Gives both lists of words, the next computer, and
+ * the friend.
+ */
 async function lostWhileMoving() {
   const [a, f] = await phones(2, { registered: true });
   expect(await a.app.accountPin.setVelmuraPin(pin)).toBeUndefined();

@@ -213,7 +213,7 @@ export class BackupRestore extends Family {
   /** A backup may be running, and another device can wait. */
   async #inTurn(signal: AbortSignal, work: () => Promise<number | undefined>): Promise<number | undefined> {
     const isBusy = () => this.restoring || this.app.backups.run.backupRunning;
-    // Others may have waited too, and have begun first.
+    // Other work may have waited too, and have begun first.
     while (isBusy() && !signal.aborted) await this.app.until(() => signal.aborted || !isBusy());
     return this.#alone(work);
   }
@@ -386,7 +386,7 @@ export class BackupRestore extends Family {
     await book.askOthers();
   }
 
-  /** One that fails doesn't keep the others from coming back. */
+  /** Restores the sections one by one. One that fails doesn't keep the others from coming back. */
   async #restoreFields({ fields }: Opened, chats: RestoredChats, first: boolean): Promise<void> {
     for (const { goesFirst = false, restore } of sections) {
       if (goesFirst !== first) continue;
@@ -400,7 +400,7 @@ export class BackupRestore extends Family {
     }
   }
 
-  /** Also what had been deleted in this run, where it is in the history again. */
+  /** Shows what is in the history again, also where it had been deleted in this run. */
   async #showAgain({ chats }: Opened): Promise<void> {
     const { conversations, messages, messageStore } = this.app;
     // What was deleted while this went on is still there, as if it had come back.

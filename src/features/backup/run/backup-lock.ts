@@ -24,7 +24,7 @@ export async function takeBackupLock({ clock, program, storage }: AppState): Pro
   return false;
 }
 
-/** Also at the start of an account, which can be open only once: a lock that is there was left by a run that was cut off. */
+/** Lets go of the lock for backups. An account can be open only once, so a lock that is there at its start was left by a run that was cut off. */
 export async function releaseBackupLock({ program, storage }: AppState): Promise<void> {
   await program.platform.files.remove(`${storage.root}/backup.lock`).catch(() => {});
 }

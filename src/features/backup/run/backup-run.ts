@@ -316,7 +316,10 @@ export class BackupRun extends Family {
   }
 }
 
-/** Gives a function that says whether another key is in force by then. It may be asked days later, also behind the lock, so it remembers no key. */
+/**
+ * Gives a function that says whether another key is in force by then. It may be asked days later, also behind the lock, so it remembers no
+ * key.
+ */
 function isOtherKey(store: KeyCatalogue, key = ""): () => Promise<boolean> {
   const mark = shaHex(key);
   return async () => shaHex((await readBackupKey(store)) ?? "") !== mark;

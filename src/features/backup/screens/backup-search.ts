@@ -54,7 +54,7 @@ export function useBackupSearch() {
       try {
         const destinations = await open();
         if (destinations.length === 0) return answer({ found: [] });
-        // One that is just moving along to the new words is in both.
+        // A backup that is just moving along to the new words is in both places.
         const all = new Map<string, Found>();
         for (const destination of destinations) {
           const backups = await app.backups.restore.backupsIn(destination);

@@ -51,7 +51,7 @@ export class CallEngine extends Family {
     return this.#call?.state;
   }
 
-  /** Also of the end screen. */
+  /** What the screen shows of the call, the end screen included. */
   get shown(): ShownCall | undefined {
     return this.#call?.shown;
   }

@@ -30,7 +30,7 @@ export class Crossings {
     this.#noteLost(from, invite);
     const { at, by, cid, gid, jn, to, video } = invite;
     const heardAt = relayAt === undefined ? this.known.now : Math.trunc(relayAt / 1000);
-    // One that is older would be forgotten before the user can join it.
+    // A call that is older would be forgotten before the user can join it.
     const startedAt = Math.min(heardAt, Math.max(at ?? heardAt, heardAt - longestCall / 2));
     const theirs = { gid, cid, video, of: [from], startedAt, starter: to === undefined ? from : by };
     const { entered: own, live } = this.own;

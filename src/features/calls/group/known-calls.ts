@@ -94,7 +94,7 @@ export class KnownCalls {
     return others.length >= this.capFor(video);
   }
 
-  /** Another that was begun at the same time may still take its place. */
+  /** Whether a call is so young that another one, begun at the same time, may still take its place. */
   isYoung({ startedAt }: GroupCallInfo): boolean {
     return this.now - startedAt <= crossing;
   }

@@ -37,7 +37,7 @@ export class OwnCall implements GroupCallHost {
     private readonly notice: EndNotice,
   ) {}
 
-  /** Also while its media are opening. */
+  /** The call that the user is in, also while its media are opening. */
   get live(): GroupCall | undefined {
     return this.#call;
   }

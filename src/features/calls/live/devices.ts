@@ -77,13 +77,13 @@ export class CallDevices {
     }
   }
 
-  /** One that is lost gets another try instead. */
+  /** Mutes the microphone, or opens it. One that is lost gets another try instead. */
   toggleMute(): void {
     const { call, lane } = this;
     const { microphone, microphoneLost, muted } = call.state;
     if (microphoneLost) return void this.#replaceMicrophone();
     if (!this.#hasOpened) return;
-    // One that is being replaced opens as the user wants it by then.
+    // A microphone that is being replaced opens as the user wants it by then.
     if (microphone) microphone.enabled = muted;
     call.set({ muted: !muted });
     lane.tell("mute");

@@ -233,7 +233,7 @@ export class CallLog extends Family {
     await Promise.all(writes.map((written) => this.app.aside("call_log_fail", written)));
   }
 
-  /** None for an entry that the history never took, or that was removed: its id may belong to a newer row by now. */
+  /** The id of an entry in the history. None for one that it never took, or that was removed: its id may belong to a newer row by now. */
   async #storedId(entry: CallLogEntry): Promise<number | undefined> {
     await this.#inserts.get(entry);
     const { id = -1 } = entry;

@@ -107,7 +107,7 @@ export class Recorder extends Family {
   }
 
   #begin(call: TapedCall): void {
-    // One that was still starting when somebody withdrew.
+    // The recording was still starting when somebody withdrew.
     this.#end();
     const taping = new Taping(this.app, call);
     this.#taping = taping;

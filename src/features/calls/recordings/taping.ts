@@ -66,7 +66,7 @@ export class Taping {
       const path = await app.storage.newScratchFile("sound.m4a");
       sound = path;
       const tape = await app.program.platform.rtc.record(path, () => {
-        // One that has ended may still fail while its file is finished. By then the next one may run.
+        // A recording that has ended may still fail while its file is finished. By then the next one may run.
         if (!this.#isOver) call.broken();
       });
       if (!this.#isOver && call.announce()) {

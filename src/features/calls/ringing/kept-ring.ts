@@ -33,7 +33,7 @@ export class KeptRing extends Family {
       phase: (phase, before) => {
         this.#ringing = phase === "incoming" ? this.#offer : undefined;
         if (this.#ringing) this.#keep();
-        // One that still waits for a connection is missed, whatever the user does meanwhile.
+        // A call that still waits for a connection is missed, whatever the user does meanwhile.
         else if (before === "incoming") this.#drop();
       },
     });

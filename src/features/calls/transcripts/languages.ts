@@ -31,7 +31,7 @@ export const callLanguages: ReadonlyMap<string, string> = new Map([
   ["vi-VN", "Vietnamese"],
 ]);
 
-/** One that isn't listed goes by the name of its language, or else by its tag. */
+/** What a language is called. One that isn't listed goes by the name that the browser knows, or else by its tag. */
 export function languageName(tag: string): string {
   const wanted = tag.toLowerCase();
   const language = (one: string) => one.toLowerCase().split("-")[0];

@@ -59,7 +59,7 @@ function useChoices(first: string, translate: boolean) {
   return [{ value: "", label: first }, ...languages];
 }
 
-/** One that isn't listed stays stored until the user chooses. */
+/** The language as the menu lists it. One that isn't listed stays stored until the user chooses. */
 function listed(tag: string): string {
   return [...callLanguages.keys()].find((one) => one.toLowerCase() === tag.toLowerCase()) ?? "";
 }

@@ -53,7 +53,7 @@ export const deleteTranscriptVerb: RecordingVerb = {
 
 export const transcriptActions: readonly RecordingAction[] = [
   { ...transcriptVerb, label: "Transcript", isActive: () => true },
-  // One that hasn't been made yet is made of the transcript.
+  // A summary that hasn't been made yet is made of the transcript.
   { icon: "summarize", label: "Summary", allows: hasTranscript, isActive: hasSummary, run: showSummary },
 ];
 

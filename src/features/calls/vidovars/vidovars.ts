@@ -61,7 +61,7 @@ export interface Planned {
   readonly next: number | undefined;
 }
 
-/** One that was held once leaves the list after so long. Its row stays, since older cards may name a later date. */
+/** A planned call that was held once leaves the list after so long. Its row stays, since older cards may name a later date. */
 const listedFor = 30 * day;
 const notAMember = "You are not a member of that group.";
 /** For picking a time and writing to everybody. */
@@ -185,7 +185,7 @@ export class VidovArs extends Family {
   /** Anybody who is invited may begin it. Gives a text for the user when it can't. */
   async startScheduledCall(given: CallSchedule): Promise<string | undefined> {
     const { calls, clock, log } = this.app;
-    // One that was removed from the list still has its card in the chat.
+    // A planned call that was removed from the list still has its card in the chat.
     const schedule = this.#asItStands(given);
     if (schedule.cancelled) return "This VidovAr was cancelled.";
     if (this.#isOut(schedule)) return notAMember;
@@ -203,7 +203,7 @@ export class VidovArs extends Family {
         : "Finish the call you are on first.";
     let ok = false;
     try {
-      // One that may be over is called anew: whoever is still there shows the way.
+      // A call that may be over is called anew: whoever is still there shows the way.
       const goesOn = calls.group.infoFor(gid)?.isDoubtful === false;
       ok = await (goesOn ? calls.group.join(gid) : calls.group.start(gid, video));
     } catch (error) {
@@ -277,7 +277,7 @@ export class VidovArs extends Family {
     return card && this.#asItStands(card);
   }
 
-  /** Others who were invited know its name too, and may have planned one under it. */
+  /** The planned call of a card, as it stands now. Others who were invited know its id too, and may have planned one under it. */
   #asItStands(card: CallSchedule): CallSchedule {
     const held = this.app.rows.callSchedules.get(card.id);
     return held?.org === card.org ? held : card;

@@ -88,7 +88,7 @@ export class Locations extends Family {
     this.#liveOuts.set(message.wireId, share);
   }
 
-  /** Also for a share from before a restart, which only reads as running. */
+  /** Ends sharing a position, also a share from before a restart, which only reads as running. */
   async stopLiveLocation(conversation: Conversation, message: Message): Promise<void> {
     const { log, outbox } = this.app;
     const { mine, wireId } = message;

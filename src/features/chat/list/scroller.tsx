@@ -121,7 +121,7 @@ export class Scroller implements ListView {
     });
   }
 
-  /** Another row may have taken it from one that went. */
+  /** Whether the cursor is in the list. Another row may have taken it from one that went. */
   get #hasCursor(): boolean {
     const { activeElement } = document;
     return activeElement !== this.#focused && this.rows.current?.contains(activeElement) === true;

@@ -32,7 +32,7 @@ export async function takePayload(
   if (ark) await secureStore.ark.save(JSON.stringify(ark));
   if (!(await secureStore.dbKey.read())) await secureStore.dbKey.save(toHex(randomBytes(32)));
   await secureStore.linkedDevice.save(true);
-  // One that is here was drawn for an account that never came to be.
+  // A handle that is here already was drawn for an account that never came to be.
   if (typeof handle === "string" && handle) await handles.takeHandle(handle);
   await secureStore.rosterAsked.save(justLinked);
   await formerKeys.adopt(Formers.decode(asText(former)));

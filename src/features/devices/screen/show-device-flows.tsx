@@ -84,7 +84,7 @@ export async function runLinkFlow(here: Place): Promise<void> {
 /** Goes on with a move that has begun. */
 export async function runMoveFlow(here: Place): Promise<void> {
   const { current, isCutOff, missing } = here.app.linking.move;
-  // One to this device comes first, or the next device would lack what hasn't come here.
+  // A move to this device comes first, or the next device would lack what hasn't come here.
   const isUnderWay = current && !isCutOff && (current.isOld || missing.length > 0);
   if (isUnderWay || (await scanNewDevice(here, true))) await openMove(here);
 }

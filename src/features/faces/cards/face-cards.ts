@@ -179,7 +179,7 @@ export class FaceCards extends Family implements Retriable {
     } catch (error) {
       if (ended.aborted) return;
       logError(log, "mm_face_download_fail", error);
-      // Also for a start that comes before the next retry.
+      // Asked now, so that it holds also for a start that comes before the next retry.
       this.#ask(from);
       if (!isPassing(error)) return;
       if (this.#latest.get(from) === record) this.#resting.set(from, record);

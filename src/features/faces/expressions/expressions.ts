@@ -43,7 +43,7 @@ export class Expressions extends Family {
     this.app.faces.cards.noteReaction(from);
   }
 
-  /** One with the user's own face was made on another device, and is sent from this one. */
+  /** A reaction with the user's own face may have been made on another device, and is sent from this one. */
   noteSending(to: string, { mediaKind, text }: Message): void {
     if (mediaKind === "expression" && decodeMmRef(text)?.identity === selfIdentity)
       this.app.faces.cards.maybeSendFaceCard(to);

@@ -173,7 +173,7 @@ export class Packs extends Family {
     } catch (error) {
       logError(log, "mm_installed_scan_fail", error);
     }
-    // Also after a failure, so that reactions whose pack isn't here lead to where it can be had.
+    // Said after a failure too, so that reactions whose pack isn't here lead to where it can be had.
     this.loaded = true;
     this.app.changed();
   }

@@ -20,7 +20,7 @@ interface LivingFace {
 /** Draws a face with its middle at the pen's origin. Where no card can stretch the photo, it doesn't move. */
 export function paintLivingFace(pen: Pen, mesh: FaceMesh, face: LivingFace): void {
   const { expr, image, rig, scale, tint } = face;
-  // One that was closed meanwhile has no width.
+  // A picture that was closed meanwhile has no width.
   if (image.width === 0) return;
   const { height: high, left, top, width: wide } = rig.ovalBounds;
   const middle = { x: left + wide / 2, y: top + high / 2 };

@@ -21,7 +21,7 @@ import { writeState } from "../state/state-form.ts";
 import type { Acting, Deed } from "./changes.ts";
 import { isLacking, isUndoing } from "./wishes.ts";
 
-/** Others may be about to do the same. */
+/** How long this device waits at least, since others may be about to do the same. */
 const shortestWait = 2000;
 const longestWait = 10_000;
 /** Of one group, the last ones. An admin can change all members with each state, and each start reads who was one. */
@@ -211,8 +211,8 @@ export class Remaking extends Family {
   }
 
   /**
-   * Also before the user's next change, which would hold without what waits to be made again. Within the group's turn. Gives what was
-   * made again.
+   * Makes again what was lost of the user's changes, before their next one, which would else hold without it. Called within the group's
+   * turn. Gives what was made again.
    */
   async catchUp(id: string): Promise<Deed[]> {
     const { groups } = this.app;

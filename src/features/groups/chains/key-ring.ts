@@ -18,7 +18,7 @@ export class GroupKeyRing {
     return [...this.#chains.keys()];
   }
 
-  /** Also those that are put in while the caller waits between two. */
+  /** Gives each chain, also those that are put in while the caller waits between two. */
   eachChain(): Iterable<GroupChainIn> {
     return this.#chains.keys();
   }

@@ -33,7 +33,7 @@ export class ReceivedChains extends Family {
     return loading;
   }
 
-  /** One that is held already stays where it stands, however often it is handed over. */
+  /** Takes a member's chain. One that is held already stays where it stands, however often it is handed over. */
   async take(chain: GroupChainIn): Promise<void> {
     const { from, gid, kid } = chain;
     const ring = await this.ringOf(gid);

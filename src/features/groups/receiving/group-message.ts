@@ -102,7 +102,7 @@ async function placeOwnCopy(
   log("group", "selfsync_recv", { wire, kind: mediaKind === "none" ? undefined : mediaKind });
 }
 
-/** One that the user has deleted comes back. */
+/** The chat of a group. One that the user has deleted comes back. */
 async function chatOf({ groups, storeBoot }: AppState, group: Group) {
   const chat = storeBoot.isOpen ? await groups.known.chatFor(group) : undefined;
   if (!chat) throw new Error("the group's chat is gone");

@@ -46,7 +46,7 @@ export class GroupWelcome extends Family {
     this.app.changed();
   }
 
-  /** Also once the user has let somebody in, who may have put them into groups before. */
+  /** Looks for groups that are welcome by now, as after the user has let somebody in who had put them into groups before. */
   async lookBack(): Promise<void> {
     for (const group of this.app.groups.all) await this.#lookBackIn(group);
   }

@@ -245,7 +245,10 @@ export class GroupStates extends Family {
     else if (theirs > e && isMember(group, me)) this.#ask(sender, { id, e: theirs }, e);
   }
 
-  /** Asks about a group that isn't known here. It may have begun while the user was away for longer than the relay keeps what told them. The gate keeps strangers from an answer. */
+  /**
+   * Asks about a group that isn't known here. It may have begun while the user was away for longer than the relay keeps what told them. The
+   * gate keeps strangers from an answer.
+   */
   #askAboutUnknown(sender: string, mark: GroupMark): void {
     const { rows, storeBoot, zidure } = this.app;
     const isOut = rows.groupExits.has(mark.id) || zidure.privateVaros.hasFaded(mark.id);

@@ -21,7 +21,7 @@ export async function showChatPictureSheet(here: Place, conversation: Conversati
   );
   if (!wish || here.gone) return;
   const refusal = await (wish === "pick" ? pick : remove)(here, conversation);
-  // Also when they have left the chat, since they believe that it was set.
+  // The user is told also when they have left the chat, since they believe that it was set.
   if (refusal && !here.app.ended.aborted) here.app.snacks.showVelmuraSnack(refusal, { kind: "error" });
 }
 

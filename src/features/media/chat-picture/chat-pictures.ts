@@ -142,7 +142,7 @@ export class ChatPictures extends Family implements Retriable {
     }
   }
 
-  /** One that can't be had for now stays awaited, and is tried again. */
+  /** Fetches a chat's picture. One that can't be had for now stays awaited, and is tried again. */
   async #fetch(chat: string, awaited: AwaitedPicture): Promise<void> {
     const { media, program, relay, rows, storeBoot } = this.app;
     const isAwaited = () => rows.awaitedChatPictures.get(chat) === awaited;

@@ -20,7 +20,7 @@ export async function itemOf(
 ): Promise<FileItem> {
   if (!isPictureFile(name, type, bytes)) return { name, bytes, picture: undefined };
   const picture = await pictureFrom(platform, bytes);
-  // One with too many pixels to be shown still mustn't tell where it was taken.
+  // A photo with too many pixels to be shown still mustn't tell where it was taken.
   if (!picture) return { name, bytes: withoutMetadata(bytes) ?? bytes, picture };
   return { name: isHeic(bytes) ? jpegName(name) : name, bytes: picture, picture };
 }

@@ -79,7 +79,7 @@ export function DataHubActions({ hub, quick }: { hub: DataHubController; quick: 
 function QuickActions({ hub }: { hub: DataHubController }) {
   const here = usePlace();
   const { lists, picked, section, visible } = hub;
-  // One that the filter of directions hides still counts, and one that the search hides doesn't.
+  // A picked item that the filter of directions hides still counts, and one that the search hides doesn't.
   const pickedItems = () => lists[section].filter(({ key }) => picked.has(key));
   const entries = (): MenuEntry<BulkAction>[] => {
     const disabled = pickedItems().length === 0;

@@ -16,7 +16,10 @@ const fastEnough = 0.5;
 const wheelFarEnough = 80;
 const wheelPause = 150;
 
-/** Turns pages by a finger, the mouse or a touchpad. `pulled` is how far they follow the pointer, while they do. A step of 0 lets them glide back. */
+/**
+ * Turns pages by a finger, the mouse or a touchpad. `pulled` is how far they follow the pointer, while they do. A step of 0 lets them glide
+ * back.
+ */
 export function useSwipe(
   stage: RefObject<HTMLElement | null>,
   enabled: boolean,
@@ -86,7 +89,7 @@ export function useSwipe(
     },
     onPointerCancel: end,
     onClickCapture(click: MouseEvent) {
-      // One that the keyboard makes has no count.
+      // A click that the keyboard makes has no count.
       if (swiped.current && click.detail > 0) click.stopPropagation();
     },
   };

@@ -100,7 +100,7 @@ export class Player {
     const isReady = await prepare();
     this.#set({ starting: false });
     if (this.lacksRoom) this.app.snacks.showVelmuraSnack(diskIsFull, { kind: "error" });
-    // One that has no known length can't be sought in, and plays on.
+    // Media without a known length can't be sought in, and play on.
     if (!isReady && this.#element?.paused !== false) playback.release(this);
     if (!isReady || playback.owner !== this) return isReady;
     // Playing is refused when somebody pauses before it has begun, and a fault of the media comes as an event.

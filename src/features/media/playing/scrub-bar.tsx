@@ -23,7 +23,10 @@ interface ScrubBarProps {
   testId: string;
 }
 
-/** Shows how far something has played, and lets the user seek. Its colours are `--played`, `--buffered` and `--track`, of whatever it stands in. */
+/**
+ * Shows how far something has played, and lets the user seek. Its colours are `--played`, `--buffered` and `--track`, of whatever it stands
+ * in.
+ */
 export function ScrubBar({ scrub, onSeek, buffered = 0, testId }: ScrubBarProps) {
   const { dragging, fraction, onDrag, shown, total } = scrub;
   const lang = useLang();

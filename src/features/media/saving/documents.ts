@@ -20,7 +20,7 @@ export function openDocument(here: Place, message: Message): Promise<void> {
 export async function openDocumentWith(here: Place, message: Message): Promise<void> {
   const { exports } = here.app.program.platform;
   const openers = await exports.openersOf(mediaMimeFor(message));
-  // One that could run isn't opened, whatever is chosen.
+  // A file that could run as a program isn't opened, whatever is chosen.
   const isChoice = typeof openers === "object" && openers.length > 0 && isSafeToOpen(nameOf(here, message));
   const opener = isChoice ? await chooseOpener(here, openers) : undefined;
   if (here.gone || (isChoice && !opener)) return;
@@ -68,7 +68,10 @@ export async function downloadDocumentToDevice(here: Place, message: Message): P
   if (await here.app.media.files.hasFile(message)) await exportSealedMediaToDevice(here, [message]);
 }
 
-/** Leaves out what isn't on this device or may not be saved. Each copy is made when its turn comes. `note` tells the user what else was left out. */
+/**
+ * Leaves out what isn't on this device or may not be saved. Each copy is made when its turn comes. `note` tells the user what else was left
+ * out.
+ */
 export async function exportSealedMediaToDevice(
   here: Place,
   messages: readonly Message[],

@@ -112,7 +112,10 @@ export async function shareMediaMessages(
   }
 }
 
-/** Gives files to another program, or says where they lie unsealed when the browser had none for them. `note` tells the user what was left out. */
+/**
+ * Gives files to another program, or says where they lie unsealed when the browser had none for them. `note` tells the user what was left
+ * out.
+ */
 export async function handOver(
   here: Place,
   files: readonly (HandedFile | HandedAddress)[],

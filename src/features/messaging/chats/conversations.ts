@@ -272,7 +272,7 @@ export class Conversations extends Family {
       this.app.changed(conversation);
       throw error;
     } finally {
-      // One that hasn't left has held up its chat.
+      // A message that hasn't left has held up its chat.
       outbox.wakeChat(chat);
     }
     log("msg", "delete_me_committed");

@@ -15,7 +15,7 @@ export class Disappearing extends Family {
   /** What seems to have had its time, by the ids of chats and messages. It is still in the history. */
   readonly #hidden: [chat: string, message: string][] = [];
 
-  /** Also after a backup was restored. */
+  /** Called at the start, and after a backup was restored. */
   override async load(): Promise<void> {
     this.#timers = await this.app.secureStore.disappearing.read();
   }
@@ -213,7 +213,10 @@ export class Disappearing extends Family {
     return kept.map(({ at, seconds = this.chosenFor(conversation), since }) => ({ at, seconds, since }));
   }
 
-  /** Takes another device's setting of a timer. It holds for what was written there until the next one did, also where that is here already. One that comes again changes nothing. */
+  /**
+   * Takes another device's setting of a timer. It holds for what was written there until the next one did, also where that is here already.
+   * One that comes again changes nothing.
+   */
   async #follow(conversation: Conversation, setting: TimerSetting): Promise<void> {
     const { connection, endings, messageStore, rows } = this.app;
     const { at: setAt, seconds, since } = setting;

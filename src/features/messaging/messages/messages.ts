@@ -70,7 +70,7 @@ export class Messages extends Family {
     if (!message.mine || message.deleted) return;
     await this.#withEachOf(conversation, message, extent, async (item) => {
       const keep: Keep = (items) => messageStore.deleteAndQueue(items, id, item.id, clock.now());
-      // Also for a message that still waits here: an earlier try may have arrived unanswered.
+      // Others are told also of a message that still waits here: an earlier try may have arrived unanswered.
       await this.#tell(conversation, item, { op: "unsend" }, { siblings: true, keep });
       if (item.wireId) outbox.withdraw(id, item.wireId);
       conversations.takeAway(conversation, [item]);
@@ -345,7 +345,7 @@ export function itemsOf({ messages }: Conversation, message: Message, { single }
   return single ? [message] : MediaAlbum.membersOf(messages, message);
 }
 
-/** Also with what is placed in its album while the others are being taken away. */
+/** Takes away each of the messages, and what is placed in their album meanwhile. */
 async function withEachOf(
   conversation: Conversation,
   message: Message,

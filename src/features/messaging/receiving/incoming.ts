@@ -93,7 +93,7 @@ export class Incoming extends Family {
       for (const { relayId, letter, tries } of await this.#letters.left()) {
         this.#known(relayId).fate = "done";
         const place = async () => {
-          // One that was just being placed when the lock fell may lie in its chat by now.
+          // A letter that was just being placed when the lock fell may lie in its chat by now.
           if (await this.#letters.isLeft(relayId)) await this.#letters.place(relayId, letter, tries);
         };
         this.app.aside("letter_fail", this.#inTurnOf(letter.from, place));
@@ -402,7 +402,7 @@ export class Incoming extends Family {
     await applyInPair(this.app, { from: peer, fields, relayAt }, { isOwnCopy: true });
   }
 
-  /** Also one that isn't loaded, or that was deleted here, maybe with its chat. */
+  /** Whether this device already has a message, also one that isn't loaded, or that was deleted here, maybe with its chat. */
   async alreadyHaveWire(
     conversation: Conversation | undefined,
     from: string,

@@ -45,7 +45,7 @@ export class Letters {
     return this.app.messageStore.loadPlacedLetters();
   }
 
-  /** One that can't be placed is tried again when the history is opened the next time. */
+  /** Places a letter that was kept. One that can't be placed is tried again when the history is opened the next time. */
   async place(relayId: string | undefined, letter: KeptLetter, tries = 0): Promise<void> {
     const { accountPin, conversations, ended, log, storeBoot } = this.app;
     await conversations.deletionsDone();

@@ -302,7 +302,7 @@ export class FanOut extends Family {
     await peerDevices.ensurePeerDeviceBundles(peer);
   }
 
-  /** One that says it can have sessions of its own, and whose keys for them aren't known. */
+  /** Whether a peer has a device that says it can have sessions of its own, and whose keys for them aren't known. */
   #hasStaleDevice(peer: string, { theirs }: KnownDevices): boolean {
     const { peerDevices, sealing } = this.app;
     const certified = peerDevices.devicesOf(peer);

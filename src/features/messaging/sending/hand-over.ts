@@ -59,7 +59,7 @@ export class HandOver {
       this.app.aside("session_open_fail", open());
       if (isFirst) return;
     }
-    // Also when the first one is on its way: on a dead line the channel repeats this, and must not do so ahead of it.
+    // Sent after the first one even when that is on its way: on a dead line the channel repeats this, and must not do so ahead of it.
     channel.sendBatch(this.inOrder(item, envelope), first && !isFirst ? bothOf(first, terms) : terms);
   }
 

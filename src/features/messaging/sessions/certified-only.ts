@@ -169,7 +169,7 @@ export class CertifiedOnly {
   learn(peer: string, device: string, { ask, caps = [], older = [] }: SessionPromise): void {
     const { connection, log, peerDevices, relayAccountId, rows } = this.app;
     const known = rows.certifiedDevices.get(peer);
-    // One of the user's that has left since won't say it any more. What it wrote in other sessions than these isn't certainly its own.
+    // A device of the user's that has left since won't say it any more. What it wrote in other sessions than these isn't certainly its own.
     const isLastWord = peer === relayAccountId && peerDevices.former.leftAt(peer, device) !== undefined;
     if (caps.includes(certifiedWord) || isLastWord) {
       rows.certifiedDevices.set(peer, new Map(known).set(device, [...older]));

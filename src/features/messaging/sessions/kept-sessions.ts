@@ -140,7 +140,7 @@ export class KeptSessions {
 
   async #read(row: string): Promise<RatchetSession | undefined> {
     const state = await this.#load(row);
-    // One that can't be read is left as it is: the next message begins a new one.
+    // A session that can't be read is left as it is: the next message begins a new one.
     return state === undefined ? undefined : orNone(() => RatchetSession.fromJson(JSON.parse(state)));
   }
 

@@ -30,7 +30,7 @@ export class Sessions extends Family {
     this.#repair.startAnew();
   }
 
-  /** None stays in memory while nobody may read or write. */
+  /** Forgets the sessions in memory: none stays there while nobody may read or write. */
   forgetLive(): void {
     this.#kept.forget();
   }

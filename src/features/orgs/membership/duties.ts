@@ -97,7 +97,10 @@ export class OrgDuties extends Family {
     return true;
   }
 
-  /** Whether the key for backups is lost: its maker was taken out before they could hand it to another admin, so nobody will ever open anything with it. */
+  /**
+   * Whether the key for backups is lost: its maker was taken out before they could hand it to another admin, so nobody will ever open
+   * anything with it.
+   */
   #isLost(): boolean {
     const { people } = this.app.orgs.directory;
     return this.backupPub === undefined && !people.some(({ wrapped }) => wrapped);
@@ -149,7 +152,7 @@ export class OrgDuties extends Family {
     for (const person of directory.people) {
       const box =
         person.role === "admin" && !person.wrapped && person.mark !== by.mark && boxIn(person, by.org);
-      // One who has signed for something that is no key gets none, and doesn't keep it from the others.
+      // An admin who has signed for something that is no key gets none, and doesn't keep it from the others.
       const wrap = box && orNone(() => orgSeal.sealX(seed, unb64u(box), orgLabels.backupKey));
       if (wrap) wraps.set(person.mark, wrap);
     }

@@ -22,7 +22,7 @@ export function isSector(code: string): boolean {
   return Object.hasOwn(sectors, code);
 }
 
-/** One that a later version has added is shown as an enterprise. */
+/** The sector with this code. One that a later version has added is shown as an enterprise. */
 export function sectorOf(code: string): Sector {
   return (isSector(code) && sectors[code]) || enterprise;
 }

@@ -23,7 +23,7 @@ export class Circles extends Family {
     return this.circle(this.app.rows.circleOf.get(chatId));
   }
 
-  /** Also true where its circle no longer exists, which restored data can hold. */
+  /** Whether a chat was put into a circle, also into one that no longer exists, which restored data can hold. */
   hasEntry(chatId: string): boolean {
     return this.app.rows.circleOf.has(chatId);
   }

@@ -46,7 +46,10 @@ export class Requests extends Family {
     void this.app.book.decided("answered", accountId, true);
   }
 
-  /** Lets somebody write to the user. Their request counts as answered here, and they hear nothing of it unless it is `byUser`. Gives whether they had to ask until now. */
+  /**
+   * Lets somebody write to the user. Their request counts as answered here, and they hear nothing of it unless it is `byUser`. Gives
+   * whether they had to ask until now.
+   */
   letIn(conversation: Conversation, { byUser = false } = {}): boolean {
     const { accountId } = conversation.contact;
     if (!accountId || !this.requestIds.delete(accountId)) return false;

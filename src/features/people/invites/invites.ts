@@ -31,7 +31,7 @@ export class Invites extends Family {
     this.sweepPreAuth();
   }
 
-  /** None before the relay knows the account. */
+  /** The user's own invite. None before the relay knows the account. */
   myInvite(): VelmuraInvite | undefined {
     const { handles, relayAccountId } = this.app;
     if (!relayAccountId) return undefined;
@@ -56,7 +56,7 @@ export class Invites extends Family {
   currentPreAuth(): string {
     this.sweepPreAuth();
     const now = this.app.connection.toldByRelay;
-    // One that a clock far ahead has dated would let people in for years.
+    // A code that a clock far ahead has dated would let people in for years.
     const isFresh = (left: number) => left > freshFor && left <= codeLife + day;
     for (const [code, end] of this.preAuthIssued) if (isFresh(end - now)) return code;
     const code = b64u(randomBytes(12));

@@ -35,7 +35,10 @@ export async function shareInvite(here: Place): Promise<void> {
   });
 }
 
-/** The link of an invite. It leads to the website, or else to the account's relay. A relay on this computer has no page that others could open. */
+/**
+ * The link of an invite. It leads to the website, or else to the account's relay. A relay on this computer has no page that others could
+ * open.
+ */
 function linkOf({ connection, program }: AppState, invite: VelmuraInvite): string {
   const { host, hostname } = new URL(webOriginOf({ ...program.build, relay: connection.relayUrl }));
   return isThisComputer(hostname) ? inviteUri(invite) : inviteWebUri(invite, host);

@@ -45,7 +45,7 @@ export class AvatarFiles extends Family {
     if (storage.avatarKeyFor(path)) await this.keepKey({ path, key: undefined });
   }
 
-  /** Also for the photo of a group. */
+  /** Reads the sealed picture of a person or a group. */
   read(path: string): Promise<Uint8Array | undefined> {
     const { rows, storage } = this.app;
     if (!isSealed(path)) return storage.readRaw(path);

@@ -9,7 +9,10 @@ export interface PresenceInfo {
 /** The control "pres". */
 export interface PresenceWord {
   readonly on: boolean;
-  /** By the relay's clock, and by the sender's own in earlier versions. A word of going offline has none when it would give away the last seen. */
+  /**
+   * By the relay's clock, and by the sender's own in earlier versions. A word of going offline has none when it would give away the last
+   * seen.
+   */
   readonly at?: number | undefined;
   /** Whether the sender shares their last seen with the user. */
   readonly ls?: boolean | undefined;

@@ -41,14 +41,20 @@ export class PresenceAnnouncer extends Family {
       await this.#send(account, { op: "pres", on: false, ls, ...(ls && { at: connection.sharedNow }) });
   }
 
-  /** Tells these people that the user shares no presence with them any more. They mustn't see when the user was last there, so this waits for a connection. */
+  /**
+   * Tells these people that the user shares no presence with them any more. They mustn't see when the user was last there, so this waits
+   * for a connection.
+   */
   announceHidden(...accounts: readonly string[]): void {
     for (const account of accounts) this.#announced.delete(account);
     const items = accounts.map((to) => newItem("hiding", { chat: "", to }));
     this.app.aside("presence_fail", this.app.outbox.add(items));
   }
 
-  /** Also from those who were told in an earlier window, or by another device: they keep the last seen until they hear of this. */
+  /**
+   * Tells all that the user is hidden now, also those who were told "online" in an earlier window, or by another device: they keep the last
+   * seen until they hear of this.
+   */
   hideFromAll(): void {
     const { conversations, outbox, presence, requests } = this.app;
     const isSpared = (account: string) =>

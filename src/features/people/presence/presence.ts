@@ -98,7 +98,7 @@ export class Presence extends Door {
     this.#show(account, peer);
   }
 
-  /** Also when "online" lapses, of which no event tells. A timer that finds it renewed waits on. */
+  /** Shows how a peer's presence stands, and again when "online" lapses, of which no event tells. A timer that finds it renewed waits on. */
   #show(account: string, peer: PeerPresence): void {
     const { clock, connection } = this.app;
     this.#watchers.get(account)?.changed();

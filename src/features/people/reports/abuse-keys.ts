@@ -29,7 +29,7 @@ export class AbuseKeys extends Family {
     this.#fetch();
   }
 
-  /** None before the board that serves this account has answered once. */
+  /** The key with which reports are sealed. None before the board that serves this account has answered once. */
   get current(): AbuseKey | undefined {
     return this.#known?.origin === this.app.board.origin ? this.#known.key : undefined;
   }

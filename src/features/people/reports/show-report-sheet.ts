@@ -28,7 +28,7 @@ export async function showReportSheet(
   if (!choice.send) return showVelmuraSnack(here, "Reported and blocked.", { kind: "success" });
   const result = await reports.sendAbuseReport(conversation, choice.reason, reported);
   await here.app.storeBoot.whenOpen();
-  // Also when the user has left the chat meanwhile, who must learn that a report didn't arrive.
+  // Shown also when the user has left the chat meanwhile: they must learn that a report didn't arrive.
   showVelmuraSnack(here, reportDoneText(result), {
     kind: typeof result === "object" ? "success" : "error",
     duration: reportNoticeLasts,

@@ -247,7 +247,7 @@ export class Website extends Family {
     this.#notMeEnds.clear();
   }
 
-  /** Also makes sure that this device has its token for the relay. */
+  /** Whether this device is signed in. Asking also brings it its token for the relay. */
   async #isSignedIn(): Promise<boolean> {
     const { devices, relayAccountId, secureStore } = this.app;
     if (!relayAccountId || !(await secureStore.token.read())) return false;

@@ -158,7 +158,7 @@ export class MediaGuard {
       platform.log("safety", "load_failed", { err: errorText(error) });
       return this.#refuse("The safety model could not be loaded");
     } finally {
-      // Also what doesn't work: its files may have been damaged here, and are unpacked anew then.
+      // All but the model in use goes, so that one that doesn't work, as with files that were damaged here, is unpacked anew.
       await this.#store.prune(this.#model?.path).catch(() => {});
     }
   }

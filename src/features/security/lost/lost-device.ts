@@ -103,7 +103,7 @@ export class LostDevice extends Family {
     }
   }
 
-  /** Also works on a reported device, and behind its lock. Gives why it didn't work. */
+  /** Takes back a report of lost devices. That also works on a reported device, and behind its lock. Gives why it didn't work. */
   async cancelLostReport({ pin }: { pin?: string } = {}): Promise<string | undefined> {
     const { accountPin, appLock, log, relay, secureStore, securityAlerts } = this.app;
     if (!(await secureStore.token.read())) return noSession;
@@ -209,7 +209,7 @@ export class LostDevice extends Family {
       const attempts = budget === undefined ? 2 : 1;
       for (let attempt = 0; attempt < attempts && !ok && (await storeBoot.openStore()); attempt++) {
         if (attempt > 0) await clock.sleep(5000);
-        // One that takes too long is still under way, so it is the last.
+        // A try that takes too long is still under way, so it is the last.
         await clock.within(budget ?? backupTime, tryOnce);
       }
     } finally {
@@ -254,7 +254,8 @@ export class LostDevice extends Family {
         if (why === "held") connection.connectLater();
         else this.#reconnect();
       } else if (devices.deviceBlocked && why !== "held") {
-        // The owner may have found this device before it heard that it was to erase itself. If it is still blocked, the relay doesn't answer here.
+        // The owner may have found this device before it heard that it was to erase itself. If it is still blocked, the relay doesn't
+        // answer here.
         await relay.listDevices();
         this.#reconnect();
       }

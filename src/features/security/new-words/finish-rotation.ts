@@ -62,7 +62,7 @@ export async function takeIdentity(
   app.changed();
 }
 
-/** Also at a start, before the identity is read: the new words are in force, and what belongs to them follows. */
+/** Completes a move to new words, also at a start, before the identity is read: the new words are in force, and what belongs to them follows. */
 export async function completeRotation({ newWords, secureStore, storeBoot }: AppState): Promise<void> {
   const record = await newWords.rotationRecord();
   if (!record || (await secureStore.mnemonic.read()) !== record.mnemonic) return;

@@ -305,7 +305,7 @@ export class NewWords extends Family {
     return enterNewWords(this.app, typed);
   }
 
-  /** Also a device that the relay still admits has to sign in again, since that takes the words of the record into use. */
+  /** Signs in with the new words. A device that the relay still admits has to do so too, since that takes the words of the record into use. */
   async signInWithRecord(): Promise<void> {
     const { connection, secureStore } = this.app;
     this.#finishTried = true;

@@ -80,7 +80,7 @@ export class Onboarding extends Family {
     forgetSeed();
   }
 
-  /** None on a device that was let in without them. */
+  /** The 12 words. None on a device that was let in without them. */
   get recoveryPhrase(): readonly string[] {
     const { identity } = this.app;
     return identity?.isHolder ? identity.words : [];

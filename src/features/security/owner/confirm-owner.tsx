@@ -27,7 +27,7 @@ export async function confirmOwner(
     if (here.gone) return false;
     tellOutcome(here, refusal ?? `Your ${program.platform.device.word} did not confirm it is you.`);
   }
-  // Also after a refusal: another browser has no key for this check, and doesn't say so.
+  // The PIN is asked for also after a refusal: another browser has no key for this check, and doesn't say so.
   return !here.gone && (await provePinOwner(here)) && !here.gone;
 }
 

@@ -8,7 +8,7 @@ import { showPinSheet } from "./asking/pin-sheet.tsx";
 export async function runSetPinFlow(here: Place, { replacing = false } = {}): Promise<boolean> {
   const { accountPin, appLock, program } = here.app;
   const { word } = program.platform.device;
-  // Another one would replace the account's, which a new device may not do.
+  // Another PIN would replace the account's, which a new device may not do.
   if (accountPin.resumePinSetup()) {
     await here.app.until(() => appLock.hasAppPin || accountPin.pinSetupDeferred);
     return appLock.hasAppPin;

@@ -89,7 +89,7 @@ export class ComingBack extends Family {
       return `The relay at ${connection.relayUrl} does not know your account. If it is at another one: close Velmura, and start it with “npm start -- --relay” and the address of that relay.`;
     if (problem !== undefined && problem !== resetPending) return problem;
     log("lifecycle", "reinstall_recovered", { vault: bioKey !== undefined });
-    // One that was on this computer already has been opened in its own place.
+    // An account that was on this computer already has been opened in its own place.
     if (ended.aborted) return undefined;
     if (!onboarding.onboarded) {
       if (handle) await handles.takeHandle(handle);

@@ -350,7 +350,7 @@ export class Pieces extends Family {
     { t = thresholdFor(people.length), before = this.#holders, past = [] }: Replacement = {},
   ): Promise<void> {
     const { book, clock, controls, devices, handles, log, outbox, secureStore } = this.app;
-    // One that arrives while this goes on isn't taken back by it.
+    // A piece that arrives while this goes on isn't taken back by it.
     const fp = this.#ownFp();
     const name = handles.myHandle;
     const last = this.#lastSet();
@@ -378,7 +378,7 @@ export class Pieces extends Family {
       await secureStore.shareHolders.keep(before);
       throw error;
     }
-    // One that waits for a chat, or for the end of a block, would leave after its withdrawal.
+    // A piece that waits for a chat, or for the end of a block, would leave after its withdrawal.
     for (const old of new Set(before.map((one) => one.at))) outbox.withdraw("", setName(old));
     const known = last ? [...last.past, last.at] : [];
     const sets = [...new Set([...known, ...before.map((one) => one.at), ...past])].slice(-mostPast);

@@ -37,7 +37,7 @@ export class SeedVault {
     return isKept;
   }
 
-  /** None while the key ring is closed. */
+  /** All words that the key ring has. None while it is closed. */
   async all(): Promise<readonly VaultSeed[]> {
     const { clock, vault } = this.#platform;
     const texts = await this.#logged(clock.within(ringPatience, () => vault.all()));

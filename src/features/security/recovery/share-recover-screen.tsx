@@ -33,7 +33,7 @@ export function ShareRecoverScreen({ close }: PageProps<string>) {
     combine([...pieces, piece]);
   }
 
-  /** Also when a piece was removed: it may have been all that kept the others from fitting. */
+  /** Tries the pieces together, also when one was removed: it may have been all that kept the others from fitting. */
   function combine(all: readonly RecoveryShare[]): void {
     setPieces(all);
     setProblem(undefined);

@@ -371,7 +371,7 @@ async function withRetiredWords(app: AppState, refusal: RelayIdentityRotated): P
     const isRefused = error instanceof RelayDeviceUnlisted && error.code === error.message;
     // A lost answer or a full disk says nothing about this device's place, and whoever connects comes again.
     if (!isRefused) throw error instanceof PlatformError ? error : new RelayBusy(errorText(error));
-    // One that still waited to be let in never will be: its words belong to nobody.
+    // A device that still waited to be let in never will be: its words belong to nobody.
     devices.endApproval();
     throw refusal;
   });

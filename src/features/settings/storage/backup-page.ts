@@ -90,7 +90,7 @@ function textOf(file: ChosenFile): Promise<string | undefined> {
     .catch(() => undefined);
 }
 
-/** Also to somebody who has left the page meanwhile, since many contacts take their time. */
+/** Tells the user how it went, also when they have left the page meanwhile, since many contacts take their time. */
 function say(here: Place, words: Words, kind: SnackKind): void {
   const place = here.gone ? new Place(here.app) : here;
   if (!place.gone) showVelmuraSnack(place, words, { kind });

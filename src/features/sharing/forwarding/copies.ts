@@ -144,7 +144,7 @@ async function forwardLarge(
   return path && app.media.sending.sendLargeItem(to, path, contentType, mediaName, isVideo, how);
 }
 
-/** One that the lock interrupts is made again after it. The send that it is given to deletes it. */
+/** Makes a plain copy of a file. One that the lock interrupts is made again after it. The send that it is given to deletes it. */
 async function plainCopy(
   { media: { files, handovers } }: AppState,
   to: Conversation,

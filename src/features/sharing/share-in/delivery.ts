@@ -109,7 +109,7 @@ export class ShareInDelivery {
       : media.sending.sendFile(target, path, mime, name, options);
   }
 
-  /** One that needs parts can't go in an album, but may go alone the next time. */
+  /** Whether a shared file can be sent now. One that needs parts can't go in an album, but may go alone the next time. */
   async #readyFile(item: SharedItem, { alone = false } = {}): Promise<boolean> {
     const { media, sharing, storage } = this.app;
     const isThere = await storage.hasSealed(sharing.waiting.pathOf(item));

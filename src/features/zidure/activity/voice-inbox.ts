@@ -102,7 +102,10 @@ export class VoiceInbox extends Keeper {
     );
   }
 
-  /** Also mutes them. The first key stands for the profile: its id comes from that one, however often its owner has had new words. */
+  /**
+   * Blocks a profile, and mutes it. The first key stands for the profile: its id comes from that one, however often its owner has had new
+   * words.
+   */
   async blockVoice(voice: PublicEcho): Promise<void> {
     const { conductor, id, line } = voice;
     const { v4 } = this.app.zidure;

@@ -66,7 +66,7 @@ export class Drafts extends Keeper {
     };
   }
 
-  /** One with nothing in it isn't kept. */
+  /** Keeps a draft. One with nothing in it isn't kept. */
   putDraft(draft: EchoDraft): void {
     const known = this.get(draft.id);
     if (isBlank(draft)) this.dropDraft(draft.id);

@@ -106,7 +106,7 @@ export abstract class KeptDraft extends PostDraft {
     this.media.end();
   }
 
-  /** Also when the user, or the lock, has closed it meanwhile. */
+  /** The draft was posted. Called also when the user, or the lock, has closed it meanwhile. */
   protected posted(): void {
     this.#isPosted = true;
     this.here.app.zidure.drafts.dropDraft(this.id);

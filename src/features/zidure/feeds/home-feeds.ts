@@ -154,7 +154,7 @@ export class HomeFeed {
   }
 
   #take({ broadcast, items }: Found, turn: number, seen: ReadonlySet<string>): void {
-    // One that was given up may be overtaken by the next.
+    // An answer that was given up may be overtaken by the next.
     if (turn < this.#answered) return;
     this.#answered = turn;
     // What is seen only while this is under way is still being read, also when it has only just come.

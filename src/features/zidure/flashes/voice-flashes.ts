@@ -92,7 +92,7 @@ export class VoiceFlashes extends Family {
       const read = (await Promise.all(answers)).flat();
       // A later one was answered, the user has changed something meanwhile, or the lock has come.
       if (turn <= this.#settled) return;
-      // One that came twice would never let the viewer get past it. Somebody else may have given theirs the same id.
+      // A Flash that came twice would never let the viewer get past it. Somebody else may have given theirs the same id.
       const loaded = new Map(read.map((flash) => [`${flash.voice.id}/${flash.id}`, flash]));
       this.#settled = turn;
       this.#loaded = [...loaded.values()];

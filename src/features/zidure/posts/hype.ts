@@ -131,7 +131,7 @@ export class Hype extends Keeper {
     return [...this.#tickets.value].filter((ticket) => weeks.includes(ticket.split("|")[0] ?? ""));
   }
 
-  /** One that may have counted there already, else one that can't have counted anywhere. */
+  /** The ticket for a post: one that may have counted there already, else one that can't have counted anywhere. */
   #ticketFor(post: string): string {
     const tickets = this.#valid();
     const again = tickets.find((ticket) => this.#sentTo.get(ticket) === post);

@@ -51,7 +51,7 @@ export class PendingPosts extends Keeper {
     const done = new Set<string>();
     for (const post of asked) if (await this.#isDecided(echo, post)) done.add(post.id);
     if (done.size === 0) return;
-    // Another may have been posted meanwhile.
+    // Another post may have been sent meanwhile.
     const left = (this.#mine.value.get(echo) ?? []).filter(({ id }) => !done.has(id));
     if (left.length > 0) this.#mine.value.set(echo, left);
     else this.#mine.value.delete(echo);

@@ -441,7 +441,7 @@ function withNews(posts: readonly EchoPost[], { counts, posts: changed }: Fetche
     const post = known.get(one.id);
     return post ? { ...post, ...one } : [];
   });
-  // One that was removed may be older than all that is at hand.
+  // A post that was removed may be older than all that is at hand.
   const news = [...counted, ...changed.filter(({ id, removed }) => !removed || known.has(id))];
   return news.length > 0 ? joined(posts, news) : posts;
 }

@@ -30,7 +30,7 @@ export class Follows extends Keeper {
     for (const id of this.attuned.keys()) this.#remember(id);
   }
 
-  /** Also those in whose posts the user has only liked something, or answered. */
+  /** The profiles that the user follows, and those in whose posts they have only liked something, or answered. */
   get attuned(): ReadonlyMap<string, PublicEcho> {
     return this.#attuned.value;
   }
@@ -253,7 +253,7 @@ export class Follows extends Keeper {
     if (this.#syncing || access.publicGate || !this.app.identity) return;
     this.#syncing = true;
     try {
-      // One that is moving to new words is still known as a follower.
+      // A profile that is moving to new words is still known as a follower.
       const mine = profile.myVoice?.id ?? profile.voiceMove?.id ?? "";
       const isDue = ({ id, kind }: PublicEcho) =>
         kind === "voice" &&

@@ -484,7 +484,7 @@ export class MyProfile extends Keeper {
     this.document.save();
   }
 
-  /** Also what was said before the user's moves to new words. */
+  /** Removes what the user has said under their name, also before their moves to new words. */
   async #removeNamed(until?: number): Promise<string | undefined> {
     const { communities, keys } = this.app.zidure;
     if (!keys.voice) return texts.notOnline;

@@ -73,7 +73,7 @@ export class Successions extends Family {
       const to = voiceKeyPair(next);
       const link = succession(lastVoice.id, from, to);
       const isFirst = link.old === lastVoice.conductor;
-      // One that is still on its way to the old words goes on from there.
+      // A profile that is still on its way to the old words goes on from there.
       if (!isFirst && !voiceMove) return;
       const box = EchoPublicCrypto.pubB64(voiceBoxKeyPair(next));
       const box_sig = EchoPublicCrypto.sign(to, EchoPublicCrypto.voiceBoxMessage(lastVoice.id, box));

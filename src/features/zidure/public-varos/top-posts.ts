@@ -21,7 +21,7 @@ export function topPostsOf(
   const children = threadChildren(nodes);
   const repliesTo = (id: string) => children.get(id) ?? [];
   const countBelow = (top: string) => {
-    // Others write them, so they may answer each other in a circle.
+    // Others write the replies, so they may answer each other in a circle.
     const met = new Set([top]);
     for (const id of met) for (const reply of repliesTo(id)) met.add(reply.id);
     return met.size - 1;

@@ -166,7 +166,7 @@ export class ReceivedRequests extends Keeper {
     await this.#close(request, { answered: request.id });
   }
 
-  /** Also drops what they ask later. */
+  /** Blocks whoever has asked, so that what they ask later is dropped too. */
   async blockVoiceRequest(request: VoiceRequest): Promise<void> {
     await this.app.zidure.inbox.blockEchoKey(request.pub, VoiceRequest.metAs(request));
     this.app.log("echo", "request_blocked");

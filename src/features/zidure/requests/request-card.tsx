@@ -11,7 +11,7 @@ import styles from "./requests.module.css";
 import { useAnswer } from "./use-answer.ts";
 import type { VoiceRequest } from "./voice-request.ts";
 
-/** One who asks to talk. Holding it blocks them. */
+/** Shows who asks to talk. Holding the card blocks them. */
 export function RequestCard({ here, request }: { here: Place; request: VoiceRequest }) {
   const lang = useLang();
   const { answer, busy } = useAnswer(here, request);

@@ -25,7 +25,7 @@ export function EchoRequestsScreen({ close }: PageProps) {
     why: whyNone(zidure.profile.myVoice?.dm),
   }));
   useEffect(() => void app.zidure.inbox.fetchVoiceRequests({ force: true }), [app]);
-  // Also those that come while the user has the list before them.
+  // Requests that come while the user has the list before them count as seen too.
   const isSeen = useInSight() && isFresh;
   useEffect(() => {
     if (isSeen) app.zidure.requests.markRequestsSeen();

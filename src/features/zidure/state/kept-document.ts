@@ -221,7 +221,7 @@ export class KeptDocument extends Family {
     this.#state = "closed";
     this.#clear();
     try {
-      // Also for what is being written just now.
+      // Waits for what is being written just now as well.
       await this.#writes.run();
     } finally {
       this.#last = undefined;

@@ -106,7 +106,7 @@ function AddVelm() {
     // The second click or Enter of two comes when the code is in the wallet, and the field empty.
     if (added && !code) return;
     const refusal = await wallet.redeemTopup(code);
-    // Another one may have been typed meanwhile.
+    // Another code may have been typed meanwhile.
     if (refusal === undefined) setCode((typed) => (typed === code ? "" : typed));
     setAdded(refusal === undefined);
     tellOutcome(here, refusal, "Added to your wallet");

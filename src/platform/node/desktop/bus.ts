@@ -182,7 +182,7 @@ export class BusObject {
     };
     try {
       for (const rule of rules) await daemon.call("AddMatch", "s", rule);
-      // One that isn't running yet has no owner.
+      // A service that isn't running yet has no owner.
       const [now] = await daemon.call("GetNameOwner", "s", service).catch(() => []);
       owner ??= now;
       return stopAll;

@@ -44,7 +44,7 @@ export class Desktop {
   ) {}
 
   /**
-   * One that reaches nothing of the user's: its home is this folder, and its only programs are those in "bin" there. It has no
+   * A desktop that reaches nothing of the user's: its home is this folder, and its only programs are those in "bin" there. It has no
    * bus, unless somebody plays one there.
    */
   static within(home: string, system?: System): Desktop {

@@ -93,7 +93,7 @@ export class Machine {
       maxBuffer: longestOutput,
       signal,
     });
-    // One that ends without reading it has nothing against that.
+    // A program that ends without reading its input has nothing against that.
     answer.child.stdin?.on("error", () => {}).end(input);
     const { stdout } = await answer;
     return stdout.replace(/\r?\n$/, "");

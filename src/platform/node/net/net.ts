@@ -135,7 +135,7 @@ export class NodeNet implements Net {
       });
       this.#listeners.add(listener);
       server.once("close", () => this.#listeners.delete(listener));
-      // Also later, when there is no room for another connection.
+      // An error may also come later, when there is no room for another connection.
       server.on("error", (error) => reject(platformError(error)));
       server.listen(0, "0.0.0.0", () => resolve(listener));
     });
@@ -376,7 +376,7 @@ export class NodeSocket implements Socket {
     this.#raw.destroy();
   }
 
-  /** Also when TLS has begun on it meanwhile. */
+  /** Ends the connection with the signal, also when TLS has begun on it meanwhile. */
   endWith(signal: AbortSignal): void {
     const end = () => void this.#raw.destroy(new PlatformError("aborted", "aborted"));
     if (signal.aborted) end();

@@ -29,7 +29,7 @@ export async function setAside(files: NodeFiles, key: string): Promise<void> {
     await move(files, path, files.root, placeOf(files, key));
 }
 
-/** Also what an interrupted start has left on either side. */
+/** Takes files back from where they were set aside, with what an interrupted start has left on either side. */
 export async function takeBack(files: NodeFiles, key: string): Promise<void> {
   const place = placeOf(files, key);
   if (!(await files.stat(place))) return;

@@ -37,7 +37,7 @@ export const linux: System = {
     );
     const own = `${name}.desktop`;
     const taker = await user.ask(["xdg-mime", "query", "default", linkType]);
-    // Also where that is Velmura already: some desktops go by this choice alone, and not by what the entry says.
+    // Chosen also where Velmura opens links already: some desktops go by this choice alone, and not by what the entry says.
     if (!taker || taker === own) await user.ask(["xdg-mime", "default", own, linkType]);
   },
 

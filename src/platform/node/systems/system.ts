@@ -80,7 +80,7 @@ export interface System {
   readonly bringDown?: (path: string) => Command;
   /** Writes the entry in the menu, and has "velmura:" links lead to it unless another program has them. */
   enterMenu(own: OwnProgram, user: UserSide): Promise<void>;
-  /** Also turns it on again where the user has turned it off in the system's own list. */
+  /** Has the program start with the computer, also where the user has turned that off in the system's own list. */
   startAtLogin(own: OwnProgram, user: UserSide): Promise<void>;
   stayAwayAtLogin(own: OwnProgram, user: UserSide): Promise<void>;
   loginState(own: OwnProgram, user: UserSide): Promise<LoginState>;

@@ -48,7 +48,7 @@ export class PageSeals implements Seals {
       return askWorker<SealJobs, Name>(worker, name, args, this.#over.signal, undefined, [
         bytes.buffer,
       ]).catch((error) => {
-        // One that didn't start would never answer the next job.
+        // A thread that didn't start would never answer the next job.
         worker.terminate();
         this.#worker = undefined;
         throw error;

@@ -140,7 +140,7 @@ async function grab(track: MediaStreamTrack): Promise<ImageBitmap | undefined> {
   const grabbed = frameOf(track).catch(() => undefined);
   const late = new Promise<undefined>((resolve) => setTimeout(resolve, grabPatience));
   const first = await Promise.race([grabbed, late]);
-  // One that comes later would keep its memory.
+  // A picture that comes later would keep its memory.
   if (!first) void grabbed.then((picture) => picture?.close());
   return first;
 }

@@ -29,7 +29,10 @@ export async function deriveFrameKey({ secret, salt }: FrameKey): Promise<Crypto
   ]);
 }
 
-/** Seals a frame of a call. Both sides and all lanes share the key, so each nonce is drawn at random: that is safe for 2^32 frames, a year of talk. */
+/**
+ * Seals a frame of a call. Both sides and all lanes share the key, so each nonce is drawn at random: that is safe for 2^32 frames, a year
+ * of talk.
+ */
 export async function encryptFrame(key: CryptoKey, kind: TrackKind, frame: Bytes): Promise<Bytes> {
   const header = headerOf(kind, frame);
   const iv = crypto.getRandomValues(new Uint8Array(nonceLength));

@@ -55,7 +55,7 @@ export class Snacks extends Family {
     this.#showFor(snack, duration);
   }
 
-  /** One that comes while nobody can see it has its time once somebody can. */
+  /** Shows a notice for a while. One that comes while nobody can see it has its time once somebody can. */
   #showFor(snack: Snack, duration: number): void {
     const { appLock, calls, clock, lifecycle } = this.app;
     const isOver = () => this.shown !== snack || this.leaving;

@@ -72,7 +72,7 @@ function spotOf({ clientX, clientY }: MouseEvent): VirtualElement {
   return { getBoundingClientRect: () => spot };
 }
 
-/** Also once the element has gone, which isn't kept from that. */
+/** Where an element is, or was before it has gone. The element itself isn't kept for that. */
 function placeOf(element: Element): VirtualElement {
   const before = element.getBoundingClientRect();
   const pressed = new WeakRef(element);

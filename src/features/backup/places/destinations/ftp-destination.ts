@@ -141,7 +141,7 @@ export class FtpDestination implements BackupDestination {
     }
   }
 
-  /** One that can't be made shows when something is stored in it. */
+  /** Makes the folders of a path. One that can't be made shows when something is stored in it. */
   async #makeFolders(session: FtpSession): Promise<void> {
     let path = this.#dir.startsWith("/") ? "/" : "";
     for (const piece of this.#dir.split("/").filter(Boolean)) {

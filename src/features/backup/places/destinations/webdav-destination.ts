@@ -92,7 +92,7 @@ export class WebDavDestination implements BackupDestination {
     const how = { headers, body: utf8(question) };
     const { body, status } = await this.#ask("PROPFIND", folder.href, how);
     if (status === 404) {
-      // One that can't be made is told now, or a whole backup would be sealed for it.
+      // A folder that can't be made is told now, or a whole backup would be sealed for it.
       await this.#ensureFolder();
       return [];
     }

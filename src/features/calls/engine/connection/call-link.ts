@@ -28,7 +28,7 @@ export interface Link {
   readonly connection: RtcConnection;
   readonly isOpen: boolean;
   iceServers(): Promise<readonly IceServer[]>;
-  /** None when they can't be read. */
+  /** The connection's statistics. None when they can't be read. */
   stats(): Promise<RtcReport[]>;
 }
 

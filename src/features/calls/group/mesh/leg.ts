@@ -71,7 +71,7 @@ export class Leg extends Lifetime {
     if (video) await this.step(video.send(track));
   }
 
-  /** None when they can't be read. */
+  /** The connection's statistics. None when they can't be read. */
   async stats(): Promise<RtcReport[]> {
     return (await this.#open?.connection.stats().catch(() => undefined)) ?? [];
   }

@@ -21,7 +21,7 @@ export class ServerSeats {
     return this.#names.has(member);
   }
 
-  /** One of these has said so, and hasn't gone since. */
+  /** Whether one of these members has said that they are there, and hasn't gone since. */
   holdsAny(members: readonly string[]): boolean {
     return [...this.#present].some((name) => members.includes(this.#claims.get(name) ?? ""));
   }

@@ -33,7 +33,10 @@ export class GroupSignals {
     private readonly known: KnownCalls,
   ) {}
 
-  /** `lastWord` is for one member, whom the user has blocked. `isWanted` is asked before what is `passing` leaves, which may have had to wait for the relay. */
+  /**
+   * `lastWord` is for one member, whom the user has blocked. `isWanted` is asked before what is `passing` leaves, which may have had to
+   * wait for the relay.
+   */
   send(
     gid: string,
     cid: string,

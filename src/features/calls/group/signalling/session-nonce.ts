@@ -19,7 +19,7 @@ export function nonceMs(nonce: string): number {
   return /^-?\d+$/.test(time) ? Number(time) : -1;
 }
 
-/** One that says no time is never late. */
+/** Whether a session began before another. One that says no time is never late. */
 export function isOlderNonce(nonce: string, known: string): boolean {
   const then = nonceMs(nonce);
   const now = nonceMs(known);

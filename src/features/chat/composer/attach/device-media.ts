@@ -60,7 +60,7 @@ async function sendMedia(gates: Gates, files: readonly ChosenFile[]): Promise<vo
   try {
     await sendAsTheyAre(gates, others);
   } finally {
-    // Also when one of those can't be read, as after its drive has gone.
+    // The photos go also when one of the files can't be read, as after its drive has gone.
     await sendPhotos(gates, photos);
   }
 }
@@ -150,7 +150,7 @@ function batchItemOf(
 
 /** To decode a HEIC photo takes a while, and has time until its turn comes. */
 async function photoIn(file: ChosenFile): Promise<Photo | undefined> {
-  // One that can't be read fails as a file, and the user is told.
+  // A file that can't be read fails when it is sent, and the user is told.
   if (await isDocument(file).catch(() => true)) return undefined;
   const bytes = await bytesOf(file);
   const picture = admitPicture(bytes, "chosen");

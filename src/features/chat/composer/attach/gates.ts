@@ -155,7 +155,7 @@ export class Gates {
     return undefined;
   }
 
-  /** Also when the user has left the chat: its turn may come long after Send. */
+  /** Says why a file doesn't go. The user is told also when they have left the chat: its turn may come long after Send. */
   #refuse(why: Words): void {
     this.visit.app.snacks.showVelmuraSnack(why, { kind: "error" });
   }

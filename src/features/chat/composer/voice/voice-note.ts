@@ -16,7 +16,10 @@ export class VoiceNote {
   recSeconds = 0;
   /** Smoothed, from 0 to 1. */
   recLevel = 0;
-  /** For good, since the user has turned to a call or away, or the microphone was unplugged. What was recorded before waits for Send or Cancel. */
+  /**
+   * For good, since the user has turned to a call or away, or the microphone was unplugged. What was recorded before waits for Send or
+   * Cancel.
+   */
   isPaused = false;
   #starting = false;
   /** `letGo` ends its timers and listeners. */
@@ -55,7 +58,7 @@ export class VoiceNote {
     }
   }
 
-  /** One that is shorter than a second was a slip of the finger. */
+  /** Stops recording, and sends the note. One that is shorter than a second was a slip of the finger. */
   async stopAndSendRecording(): Promise<void> {
     const seconds = this.recSeconds;
     if (seconds === 0) return this.cancelRecording();

@@ -126,7 +126,10 @@ export class DeviceHints {
     return clock.steady() - since < recheckPause;
   }
 
-  /** One of the user's own that was removed is turned away before a device with the words can take it off the list. */
+  /**
+   * Whether a device may be written to. One of the user's own that was removed is turned away before a device with the words can take it
+   * off the list.
+   */
   #admits(peer: string, device: string): boolean {
     const { devices, peerDevices, relayAccountId } = this.app;
     const isHere = peer !== relayAccountId || devices.speaksNow(device);

@@ -64,7 +64,7 @@ export class BookLinks extends Family {
     this.app.aside("abook_fail", this.#lookAtSystem());
   }
 
-  /** Also takes out what another account has left, or this one when that was cut short. */
+  /** Looks into the system's address book, and takes out what another account has left, or this one when that was cut short. */
   async #lookAtSystem(): Promise<void> {
     if (!(await this.findPlace())) return;
     await this.#turns.run(async () => {
@@ -332,7 +332,7 @@ export class BookLinks extends Family {
       }),
     );
     const outcome = await this.#write(cards);
-    // One that fails is tried again every minute.
+    // A try that fails is repeated every minute, and isn't logged anew each time.
     if (outcome !== "failed" || this.#lastOutcome !== outcome)
       log("abook", "rows", { n: rows.length, s: outcome });
     this.#lastOutcome = outcome;

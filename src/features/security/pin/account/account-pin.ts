@@ -326,7 +326,7 @@ export class AccountPin extends Family {
     return undefined;
   }
 
-  /** Also once it is due: then the cover asks for the new PIN, and a sign-in must not ask beside it. */
+  /** Whether the PIN is being reset, also once that is due: then the cover asks for the new PIN, and a sign-in must not ask beside it. */
   get waitsForReset(): boolean {
     return this.pinResetWaitUntil !== undefined;
   }
@@ -366,7 +366,7 @@ export class AccountPin extends Family {
     return (this.oldBackupsAt ?? 0) > this.app.connection.toldByRelay;
   }
 
-  /** Also without the relay, no backup from before a reset is deleted until it can be opened again. */
+  /** Notes when the PIN was reset. Without the relay too, no backup from before that is deleted until it can be opened again. */
   async noteOldBackups(at: number | undefined): Promise<void> {
     const { secureStore } = this.app;
     const isTaken = at === (await secureStore.oldBackupsTaken.read());

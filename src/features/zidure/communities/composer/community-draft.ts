@@ -137,7 +137,7 @@ export class CommunityDraft extends KeptDraft {
       this.posted();
       return true;
     }
-    // Also when they have left the page and take it for posted.
+    // The user is told also when they have left the page and take it for posted.
     if (app.storeBoot.isOpen && !app.ended.aborted) showVelmuraSnack(this.here, refusal, { kind: "error" });
     return false;
   }

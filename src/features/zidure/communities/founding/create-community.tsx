@@ -35,7 +35,7 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   const [before] = useState(() => draftOf(edit ? memberships.mine.get(edit)?.info : undefined));
   const [draft, setDraft] = useState(before);
   const [asked, setAsked] = useState({ handle: "" });
-  // One that may have been founded already, though nobody said so, would read as taken by somebody else.
+  // A handle under which the user may have founded a community already, though nobody said so, would read as taken by somebody else.
   const isOwn = edit !== undefined || settings.hasBegun(asked.handle);
   const check = useHandleCheck(isOwn ? undefined : asked);
 

@@ -122,7 +122,7 @@ export class Invites extends Family {
       } catch (error) {
         // Without an answer, the list tells whether they are there.
         if (codeOf(error) === undefined && (await this.#areListed(id, keys, hashes))) return undefined;
-        // Others may have been made meanwhile.
+        // Other codes may have been made meanwhile.
         if (codeOf(error) !== undefined)
           holdings.codes.value.set(id, new Map([...kept()].filter(([hash]) => !made.has(hash))));
         throw error;

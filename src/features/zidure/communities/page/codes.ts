@@ -18,7 +18,7 @@ export async function enterCommunityCode(here: Place, community: string): Promis
     confirmLabel: "Add",
     async validate(typed) {
       const refusal = await payments.renewWithCode(community, inviteIn(typed));
-      // Also for whoever has closed the prompt meanwhile: the code is used up.
+      // Told also when the prompt was closed meanwhile: the code is used up.
       if (refusal === undefined) tellOutcome(here, undefined, "Code added");
       return refusal;
     },

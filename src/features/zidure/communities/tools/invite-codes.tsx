@@ -44,7 +44,7 @@ export function InviteCodes({ community }: { community: string }) {
   const make = useAction(async (days: number, count: number) => {
     const { codes, error } = await invites.makeCodes(community, days, count);
     tellOutcome(here, error, ["{0} codes made", codes.length]);
-    // Also when it failed: they may be there without an answer.
+    // Read anew also when it failed: the codes may be there without an answer.
     if (!here.gone) await reload();
   });
   async function askAndMake(): Promise<void> {

@@ -65,7 +65,7 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     next.focus({ preventScroll: true });
   }
 
-  /** One notch is less than half a page, and the browser would lead back to where it began. */
+  /** One notch of the wheel is less than half a page, and the browser would lead back to where it began. */
   const wheel = useEffectEvent((event: WheelEvent) => {
     const { cancelable, ctrlKey, deltaX, deltaY } = event;
     const step = Math.sign(deltaY);
@@ -90,7 +90,7 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     if (!step || altKey || ctrlKey || metaKey || shiftKey || defaultPrevented) return;
     if ((target as Element).closest?.("input, textarea, [role=slider], [role=menu]")) return;
     event.preventDefault();
-    // One that is held turns the pages as they come.
+    // A key that is held turns the pages as they come.
     const from = (repeat ? undefined : aim.current?.page) ?? inFront();
     const long = unread(from, step);
     if (long) long.scrollBy({ top: step * long.clientHeight * 0.8, behavior: "smooth" });

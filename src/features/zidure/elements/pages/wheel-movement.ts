@@ -1,6 +1,6 @@
 import type { Clock, Timer } from "#platform/clock.ts";
 
-/** One that is as long turns one page. */
+/** A movement that is as long turns one page. */
 const farEnough = 40;
 /** So many milliseconds without one end it. */
 const pause = 150;

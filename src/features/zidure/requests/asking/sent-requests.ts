@@ -51,7 +51,7 @@ export class SentRequests extends Keeper {
     return sent?.handle === handle ? sent : undefined;
   }
 
-  /** One is enough for a day. */
+  /** Whether the user has asked this person today: one request is enough for a day. */
   requestedToday(voice: Profile): boolean {
     const sent = this.#sentTo(voice);
     const { utcDay } = EchoPublicCrypto;
