@@ -107,18 +107,19 @@ export class Disappearing extends Family {
     made: Moment,
   ): Promise<void> {
     const { id } = conversation.contact;
+    // Another may come while the relay is asked, so nothing is compared before.
+    if (seconds > 0) await this.app.endings.learnTime();
     const chosen = this.chosenFor(id);
     const setAt = this.setAt(id);
     const isLate =
       setAt !== undefined &&
       !holdsAfter({ ...made, value: brevity(seconds) }, { at: setAt, value: brevity(chosen) });
     if (isLate) this.app.log("msg", "late_change_drop", { what: "timer" });
+    else this.#enter(conversation, seconds, made.at);
     // Whoever dates it back mustn't take away what was there before they could have told it.
     const since = Math.max(made.at, made.takenAt ?? made.at);
     if (made.at !== setAt || !isLate) await this.#follow(conversation, { seconds, at: made.at, since });
-    if (isLate) return;
-    this.#enter(conversation, seconds, made.at);
-    if (chosen === Math.max(0, seconds)) return;
+    if (isLate || chosen === Math.max(0, seconds)) return;
     this.app.outgoing.insertSystemNotice(conversation, `${who} ${change(seconds)}`);
     this.app.changed(conversation);
   }
@@ -218,21 +219,24 @@ export class Disappearing extends Family {
    * One that comes again changes nothing.
    */
   async #follow(conversation: Conversation, setting: TimerSetting): Promise<void> {
-    const { connection, endings, messageStore, rows } = this.app;
+    const { connection, messageStore, rows } = this.app;
     const { at: setAt, seconds, since } = setting;
     const { id } = conversation.contact;
     const known = this.#settingsOf(id).filter(({ at }) => !isAhead(at, connection.sharedNow));
     if (known.some((one) => one.at === setAt && one.seconds === seconds && one.since <= since)) return;
     const settings = withSetting(known, setting);
     rows.timerSettings.set(id, settings);
-    if (settings.at(-1) === setting) await this.put(id, seconds);
     const lasts = seconds * 1000;
-    if (lasts > 0) await endings.learnTime();
     const now = connection.sharedNow;
     const times = { lasts, setAt, since, until: endOf(settings, setting) };
-    const changed = new Set(await messageStore.followTimer(id, times, now));
+    const isLast = settings.at(-1) === setting;
+    const [changed] = await Promise.all([
+      messageStore.followTimer(id, times, now),
+      isLast && this.put(id, seconds),
+    ]);
+    const ids = new Set(changed);
     for (const message of conversation.messages) {
-      if (!changed.has(message.id)) continue;
+      if (!ids.has(message.id)) continue;
       message.expiresAt = 0 - lasts;
       if (message.timerSetAt !== unsaid) message.timerSetAt = setAt;
       if (message.status !== "sending") beginTime(message, now);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hours, minutes } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { chainedTrio, groupChat, sayIn, sendBody, textsAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
@@ -66,6 +66,25 @@ test("back after 40 days, a member keeps what was written in the last month, tho
   await a.clock.jump(hours(25));
   await a.clock.skip(minutes(5));
   expect((await textsAt(c, gid)).sort()).toEqual(said);
+});
+
+test("a timer that waits for the relay's time takes nothing of what follows the next one, which the user's other device has set", async () => {
+  const { a, atA, b, atB } = await friends();
+  const tablet = await a.another();
+  const release = a.relay.test.holdRequests("/api/health");
+  tablet.clockLead = minutes(3);
+  await b.app.disappearing.setDisappearing(atB, day);
+  await a.clock.skip(seconds(1));
+  await a.app.disappearing.setDisappearing(atA, 0);
+  await a.clock.skip(seconds(1));
+  const mid = `w-1-${a.app.devices.deviceId}`;
+  await sendBody(a, a, { ss: { to: idOf(b), mid, text: "By an earlier version", sts: a.clock.now() } });
+  release();
+  await a.clock.skip(seconds(10));
+  expect(tablet.app.book.last("timer", `a:${idOf(b)}`)?.value).toBeNull();
+  await a.clock.jump(hours(25));
+  await a.clock.skip(minutes(1));
+  expect(await textsWith(tablet, b)).toEqual(["By an earlier version"]);
 });
 
 test("a text of an earlier version that got the chat's timer is given back when this device hears that it was turned off", async () => {
