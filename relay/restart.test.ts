@@ -40,7 +40,8 @@ test("a relay that is killed at any moment has every envelope that it accepted",
     const floods = lanes.map((lane, index) => flood(lane, b.account.id, `${round}${index}-`, note));
     await Promise.all([once(relay, "exit"), ...floods]);
     ({ url, relay } = await startRelayProgram(folder));
-    a.relay = b.relay = url;
+    a.relay = url;
+    b.relay = url;
   }
 
   const line = await b.connect();

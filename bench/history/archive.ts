@@ -41,7 +41,8 @@ export async function benchArchive(relay: string): Promise<void> {
   const bare = await backupWith(JSON.stringify({ messages: { c: rows } }));
   const full = await backupWith(JSON.stringify({ messages: { c: rows }, media }));
   async function time(backup: Uint8Array, files: number): Promise<number> {
-    [served, size] = [backup, backup.length + files];
+    served = backup;
+    size = backup.length + files;
     const begin = performance.now();
     const { archive, error } = await orgs.archives.openArchive(bea("bea", pair));
     const took = performance.now() - begin;

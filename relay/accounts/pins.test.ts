@@ -176,7 +176,8 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   const { body } = await accuse(pin);
   await line.closed;
   expect((await a.call("GET /api/me")).status).toBe(401);
-  [a.token, a.deviceToken] = [body.token, body.device_token];
+  a.token = body.token;
+  a.deviceToken = body.device_token;
   expect(body.former).toEqual([share]);
   expect((await b.call("GET /api/me")).status).toBe(401);
   expect((await a.call(`GET /api/keys/${a.account.id}`)).body.devices).toHaveLength(2);
@@ -239,7 +240,8 @@ test("nobody who was put out or has left comes back by a passkey of theirs, and 
     } else {
       const accusation = { device_id: thief.id, pin, new_pin: other };
       const { body } = await a.call("POST /api/security/not-me", accusation);
-      [a.token, a.deviceToken] = [body.token, body.device_token];
+      a.token = body.token;
+      a.deviceToken = body.device_token;
     }
     const { error } = (await a.sibling().signIn({ recovery, new_pin: third })).body;
     await a.call("PUT /api/pin", { pin });
@@ -314,7 +316,8 @@ test("a share that waits after a reset is still released when the next one is re
   await b.register();
   const blocked = { device_id: b.id, pin: other, new_pin: third };
   const { body } = await a.call("POST /api/security/not-me", blocked);
-  [a.token, a.deviceToken] = [body.token, body.device_token];
+  a.token = body.token;
+  a.deviceToken = body.device_token;
   expect(body.former).toHaveLength(1);
   await clock.jump(hours(23 * 24));
   expect((await a.call("POST /api/pin/check", { pin: third })).body.former).toEqual([...body.former, share]);

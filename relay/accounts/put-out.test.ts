@@ -70,7 +70,8 @@ test("a device that was turned away stays out when an earlier report of it is ca
     pin,
     new_pin: other,
   });
-  [owner.token, owner.deviceToken] = [body.token, body.device_token];
+  owner.token = body.token;
+  owner.deviceToken = body.device_token;
   expect((await owner.call("DELETE /api/lost/report", { pin: other })).status).toBe(200);
   expect((await thief.call("GET /api/devices")).body.error).toBe("device_blocked");
   expect((await thief.call(`GET /api/lost/check/${thief.id}`)).body.flag).toBeDefined();

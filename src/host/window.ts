@@ -226,6 +226,9 @@ async function closed(browser: ChildProcess, lease: Lease): Promise<void> {
 async function left(lease: Lease, seconds: number, first = seconds): Promise<void> {
   for (let away = 0, longest = first; away < longest; away++) {
     await sleep(1000);
-    if (lease.hasWindow) [away, longest] = [-1, seconds];
+    if (lease.hasWindow) {
+      away = -1;
+      longest = seconds;
+    }
   }
 }

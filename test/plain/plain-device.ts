@@ -127,7 +127,10 @@ export class PlainDevice {
       challenge,
       sig: this.signedLogin(nonce),
     });
-    if (reply.status === 200) [this.token, this.deviceToken] = [reply.body.token, reply.body.device_token];
+    if (reply.status === 200) {
+      this.token = reply.body.token;
+      this.deviceToken = reply.body.device_token;
+    }
     return reply;
   }
 

@@ -122,7 +122,8 @@ export class CommunityMember {
   /** This person on another device, who goes on with the mark of now. */
   copy(): CommunityMember {
     const copy = new CommunityMember(this.user, this.community);
-    [copy.#mark, copy.#box] = [this.#mark, this.#box];
+    copy.#mark = this.#mark;
+    copy.#box = this.#box;
     return copy;
   }
 

@@ -90,7 +90,9 @@ export class RulesForm {
       ["own", "own"],
     ] as const) {
       const fields = byId<HTMLFieldSetElement>(id);
-      fields.hidden = fields.disabled = this.#field("backup").value !== backup;
+      const isOther = this.#field("backup").value !== backup;
+      fields.hidden = isOther;
+      fields.disabled = isOther;
     }
   }
 

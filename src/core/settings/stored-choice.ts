@@ -11,7 +11,8 @@ export class StoredChoice<Value> {
     usual: Value,
     private readonly save: (value: Value) => Promise<void>,
   ) {
-    this.#shown = this.#stored = usual;
+    this.#shown = usual;
+    this.#stored = usual;
   }
 
   get shown(): Value {

@@ -32,7 +32,9 @@ export function paintWallpaper(
 ): void {
   pen.fillStyle = css(ground);
   pen.fillRect(0, 0, width, height);
-  pen.strokeStyle = pen.fillStyle = css(withAlpha(inkOn(ground), opacity));
+  const ink = css(withAlpha(inkOn(ground), opacity));
+  pen.strokeStyle = ink;
+  pen.fillStyle = ink;
   pen.lineWidth = 1.2;
   pen.lineCap = "butt";
   pen.beginPath();

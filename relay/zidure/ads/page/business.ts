@@ -83,7 +83,10 @@ async function follow(): Promise<void> {
 function showInside(isIn: boolean): void {
   for (const id of ["inside", "sign-out"]) byId(id).hidden = !isIn;
   if (isIn) byId("waiting").hidden = true;
-  else drawn = byId("who").textContent = "";
+  else {
+    drawn = "";
+    byId("who").textContent = "";
+  }
 }
 
 function showCode({ code, picture }: Visit): void {

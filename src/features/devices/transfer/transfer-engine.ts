@@ -242,7 +242,8 @@ export class TransferEngine {
         }
         const { t, len, sha } = textOf(frame);
         if (t === "hdr" && expected < 0) {
-          expected = this.totalBytes = Math.max(asInteger(len) ?? 0, 0);
+          expected = Math.max(asInteger(len) ?? 0, 0);
+          this.totalBytes = expected;
           this.#log("xf_recv_start", { bytes: expected });
           this.enter("transferring");
         } else if (t === "eof") {

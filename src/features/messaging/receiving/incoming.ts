@@ -270,7 +270,8 @@ export class Incoming extends Family {
       }
       if (opened.from === relayAccountId && opened.inner.startsWith(keysPrefix))
         return takeRotationKeys(this.app, opened.inner.slice(keysPrefix.length));
-      [sender, text] = [opened.from, opened.inner];
+      sender = opened.from;
+      text = opened.inner;
       this.#noteSealer(readAccountName(sender));
     }
     if (!sender || !text) return "broken";

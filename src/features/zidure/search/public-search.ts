@@ -43,7 +43,9 @@ export class PublicSearch extends Family {
 
   override storeClosed(): void {
     this.#stop();
-    [this.query, this.form, this.active] = ["", undefined, false];
+    this.query = "";
+    this.form = undefined;
+    this.active = false;
     this.#pool = [];
     this.#forget();
   }
@@ -157,7 +159,11 @@ export class PublicSearch extends Family {
     if (turn !== this.#turn) return;
     this.searching = false;
     this.#forget();
-    if (found) [this.#cards, this.echoes, this.error] = [mergePublic(found.cards), found.echoes, found.error];
+    if (found) {
+      this.#cards = mergePublic(found.cards);
+      this.echoes = found.echoes;
+      this.error = found.error;
+    }
     this.app.changed();
   }
 
@@ -190,7 +196,9 @@ export class PublicSearch extends Family {
   }
 
   #forget(): void {
-    [this.#cards, this.echoes, this.error] = [[], [], undefined];
+    this.#cards = [];
+    this.echoes = [];
+    this.error = undefined;
   }
 }
 

@@ -69,7 +69,8 @@ function placeIn({ mappings, sources }: SourceMap, line: number, column: number)
       if (digit & 32) continue;
       at[field] = (at[field] ?? 0) + (value & 1 ? -(value >> 1) : value >> 1);
       field++;
-      [value, shift] = [0, 0];
+      value = 0;
+      shift = 0;
       continue;
     }
     if (row === line && field > 1) {

@@ -156,8 +156,14 @@ function paletteOf(data: Uint8ClampedArray): Colour[] {
     let best = Infinity;
     for (const neuron of network) {
       const distance = apart(neuron);
-      if (distance < closest) [closest, winner] = [distance, neuron];
-      if (distance - neuron.bias < best) [best, learner] = [distance - neuron.bias, neuron];
+      if (distance < closest) {
+        closest = distance;
+        winner = neuron;
+      }
+      if (distance - neuron.bias < best) {
+        best = distance - neuron.bias;
+        learner = neuron;
+      }
       neuron.bias += neuron.share;
       neuron.share -= neuron.share / 1024;
     }
@@ -177,7 +183,10 @@ function nearest(palette: readonly Colour[], data: Uint8ClampedArray, at: number
     let apart = 0;
     for (let channel = 0; channel < 3; channel++)
       apart += ((colour[channel] ?? 0) - (data[at + channel] as number)) ** 2;
-    if (apart < least) [best, least] = [index, apart];
+    if (apart < least) {
+      best = index;
+      least = apart;
+    }
   }
   return best;
 }

@@ -99,7 +99,10 @@ export function withReferencesInStep(db: Database, tell: Listeners): Database {
         depth++;
         try {
           const done = work();
-          if (depth === 1) [touched, gone] = [takeTouched(db), takeGone(db)];
+          if (depth === 1) {
+            touched = takeTouched(db);
+            gone = takeGone(db);
+          }
           return done;
         } finally {
           depth--;

@@ -116,7 +116,8 @@ export class VoiceNote {
     const pause = () => {
       recording.pause();
       stopTimers();
-      [this.isPaused, this.recLevel] = [true, 0];
+      this.isPaused = true;
+      this.recLevel = 0;
       this.visit.changed();
     };
     const unfollow = pauseForCalls(app, pause);
@@ -127,7 +128,9 @@ export class VoiceNote {
       over.abort();
     };
     this.#running = { recording, pause, letGo };
-    [this.recSeconds, this.recLevel, this.isPaused] = [0, 0, false];
+    this.recSeconds = 0;
+    this.recLevel = 0;
+    this.isPaused = false;
     this.visit.changed();
     return pause;
   }

@@ -60,7 +60,8 @@ export class AddressBook extends Family {
       return "Velmura was not allowed to use your contacts. Allow it in system settings and try again.";
     await this.#keep(await this.#entriesOf(cards));
     await secureStore.abSystem.save(true);
-    [this.#isSystems, this.#isOutdated] = [true, false];
+    this.#isSystems = true;
+    this.#isOutdated = false;
     this.#askAgainAt = this.app.clock.steady() + freshFor;
     log("discovery", "book_systems");
     return undefined;

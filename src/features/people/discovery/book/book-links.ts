@@ -102,7 +102,10 @@ export class BookLinks extends Family {
   override storeClosed(): void {
     for (const timer of [...this.#timers, this.#publishSoon]) timer?.stop();
     this.#stopListening?.();
-    this.#links = this.#written = this.#publishSoon = this.#stopListening = undefined;
+    this.#links = undefined;
+    this.#written = undefined;
+    this.#publishSoon = undefined;
+    this.#stopListening = undefined;
   }
 
   get isOn(): boolean {
@@ -167,7 +170,10 @@ export class BookLinks extends Family {
     const problem = on ? await this.#findBook() : undefined;
     if (problem) return problem;
     await secureStore.abOn.save(on);
-    [this.#on, this.#offerDue, this.#note, this.#linked] = [on, false, undefined, 0];
+    this.#on = on;
+    this.#offerDue = false;
+    this.#note = undefined;
+    this.#linked = 0;
     log("abook", on ? "on" : "off", { why });
     if (on) await this.#follow();
     const isDone = on || (await this.#forget());

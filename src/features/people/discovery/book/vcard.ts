@@ -68,7 +68,10 @@ function* linesOf(text: string): Generator<string> {
       isQuoted = /^[^:]{0,200}quoted-printable/i.test(piece);
     }
     // What is too long to be wanted needn't be put together.
-    if (line.length > 8000) [line, isQuoted] = [line.slice(0, 4000), false];
+    if (line.length > 8000) {
+      line = line.slice(0, 4000);
+      isQuoted = false;
+    }
   }
   yield line;
 }
