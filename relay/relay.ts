@@ -324,7 +324,7 @@ export class Relay extends RelayBase {
     this.reminders.remind("older copy", putBackLately(folder, this.clock.now()));
   }
 
-  /** Devices ask for the time as they join, and would go by a wrong one for hours. */
+  /** Has all devices join anew after the clock was set: they ask for the time as they join, and would go by a wrong one for hours. */
   #tellTime(): void {
     this.#tellsTime = undefined;
     this.envelopes.dateNoLater();

@@ -190,7 +190,7 @@ export function buildLabelFullFor({ platformLabel }: Build, label: string): stri
   return `Velmura ${label} - ${platformLabel}`;
 }
 
-/** By which anybody can check what a build was made of. */
+/** The line by which anybody can check what a build was made of. */
 export function attestationLine({ commit, toolkit, runtime, rail, builtAt }: Build, version: string): string {
   return [
     `Velmura ${version}`,

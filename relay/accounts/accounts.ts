@@ -74,7 +74,7 @@ export class Accounts {
     return this.relay.store.get<{ all: number }>('SELECT count(*) AS "all" FROM accounts')?.all ?? 0;
   }
 
-  /** When the first of those that are there was made. */
+  /** When the oldest account that is there was made. */
   get since(): number | undefined {
     return (
       this.relay.store.get<{ at: number | null }>("SELECT min(made_at) AS at FROM accounts")?.at ?? undefined
@@ -108,7 +108,7 @@ export class Accounts {
     return store.get<{ region: string | null }>(sql, account)?.region ?? numberCheck.rule?.region;
   }
 
-  /** Whoever runs the relay may keep it to those who are there. */
+  /** Refuses new accounts once there are as many as whoever runs the relay lets in. */
   #refuseWhenFull(): void {
     const { limits, reminders } = this.relay;
     const cap = limits.accounts;

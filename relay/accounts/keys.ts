@@ -250,8 +250,8 @@ function readPqPrekey(given: Given, keys: AccountKeys): Fields {
 }
 
 /**
- * Devices publish it anew with each start, and the second signature is another each time. Nobody is to see by that when somebody's
- * program starts.
+ * Whether a prekey is the one that is stored. Devices publish it anew with each start, and the second signature is another each time.
+ * Nobody is to see by that when somebody's program starts.
  */
 function isKnown(
   prekey: Fields,

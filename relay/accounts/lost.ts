@@ -115,7 +115,10 @@ export class Lost {
     return this.relay.store.inPieces((most) => this.#flagDue(undefined, most));
   }
 
-  /** A new PIN signs a lost device out, and it must still hear that it is to erase itself. */
+  /**
+   * The device that calls, also one that was signed out: a new PIN signs a lost device out, and it must still hear that it is to erase
+   * itself.
+   */
   #formerOrPresent(call: Call): Caller {
     const { tokens } = this.relay;
     return tokens.signedOut(call) ?? tokens.caller(call, { cutOff: true });
@@ -125,7 +128,7 @@ export class Lost {
     if (until) throw new Refusal(403, "lost_pending", { erase_at: iso(until) });
   }
 
-  /** A second report doesn't put off the first. */
+  /** Holds a reported device until it is to erase itself. A second report doesn't put off the first. */
   #hold({ account, id, proof }: Report, eraseAt: number): void {
     const { online, rotations, store } = this.relay;
     rotations.stopOf(account, id, "lost_report");

@@ -240,7 +240,7 @@ export class Pins {
     this.#set(account, { verifier, previous_verifier: null });
   }
 
-  /** A device with the words was put out: what is backed up from now on doesn't open there. */
+  /** Renews the share, since a device with the words was put out: what is backed up from now on doesn't open there. */
   putOut(account: string): void {
     const pin = this.#of(account);
     if (!pin) return;
@@ -341,7 +341,10 @@ export class Pins {
     return body.has("moved_pin") && this.relay.rotations.takePin(device, readVerifier(body, "moved_pin"));
   }
 
-  /** A move that has the old one with it would bring that back. With the new PIN, the share may be renewed too. */
+  /**
+   * Puts a new PIN in force, and stops a move to new words that has the old one with it, which would bring that back. With the new PIN, the
+   * share may be renewed too.
+   */
   #replace(account: string, verifier: Uint8Array, { renews = false, movesOn = false } = {}): void {
     if (!movesOn) this.relay.rotations.stop(account, "pin");
     // Nobody has guessed this one yet, and the account's devices have to sign in with it.
@@ -384,7 +387,7 @@ export class Pins {
     return this.relay.store.get<{ at: number | null }>(sql, this.relay.clock.now(), account)?.at || undefined;
   }
 
-  /** Whoever has signed in and isn't on the account yet could still join it, past the new PIN. */
+  /** Signs out whoever has signed in and isn't on the account yet: they could still join it, past the new PIN. */
   #signOutNewcomers(account: string): void {
     this.relay.tokens.endOthers(account, ...this.relay.devices.addressed(account));
   }
@@ -430,7 +433,7 @@ export function readVerifier(body: Given, name: "pin" | "new_pin" | "moved_pin")
   return digestOf(text);
 }
 
-/** By which a device finds out whether the share that it has is still in force. */
+/** Names a share. By this, a device finds out whether the one that it has is still in force. */
 function idOf(share: string): string {
   return toBase64(digestOf(share));
 }
@@ -444,8 +447,8 @@ function newShare(): string {
 }
 
 /**
- * Whoever has reset the PIN may have done so against the owner's will, and mustn't be able to open what is backed up once a device that
- * lacks the share in force has chosen another one.
+ * Whether a device lacks the share in force. Whoever has reset the PIN may have done so against the owner's will, and mustn't be able to
+ * open what is backed up once a device that lacks the share in force has chosen another one.
  */
 function lacksShare({ share }: Pin, body: Given): boolean {
   return body.has("share_id") && body.textOrEmpty("share_id") !== idOf(share);

@@ -205,7 +205,7 @@ export class Rotations {
     return fields;
   }
 
-  /** Only who can show more than the words needn't wait for the longest time. */
+  /** Refuses a move that would wait for less time than it may. Only who can show more than the words needn't wait for the longest time. */
   #checkLane(device: Device, fields: RotationFields, signed: SignedRotation, body: Given): void {
     const isCosigned =
       fields.deviceId === device.id && rotationStatement.verify(signed, { devicePub: device.pub });

@@ -41,7 +41,7 @@ export class Tokens {
     return /^Bearer (\S+)$/i.exec(authorization ?? "")?.[1];
   }
 
-  /** Whose account token this is. Who shows none isn't looked for, where a damaged page could refuse everybody. */
+  /** Whose account token this is. Nobody is looked for without a token, since a damaged page of the store could then refuse everybody. */
   find(token: string): Caller | undefined {
     return token ? this.#known(digestOf(token)) : undefined;
   }

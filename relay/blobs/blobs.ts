@@ -202,7 +202,7 @@ export class Blobs {
     },
   };
 
-  /** Somebody with an account is about to call. What brings a file needs room for it. */
+  /** Lets somebody with an account call. What brings a file needs room for it. */
   admit(method: string, path: string, request: IncomingMessage): Room {
     const { disk, limits } = this.relay;
     const { files } = this;

@@ -81,7 +81,7 @@ export function withBoard<Result>(folder: string, work: (file: BoardFile) => Res
   }
 }
 
-/** Row by row, since a report may have many megabytes. */
+/** Deletes old rows one by one, since a report may have many megabytes. */
 export function* sweepBoard(file: BoardFile, which: string, before: number): Pieces {
   const drop = file.prepare(`DELETE FROM ${which} LIMIT 1`);
   while (drop.run(before).changes > 0) yield true;

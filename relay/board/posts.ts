@@ -104,8 +104,8 @@ export class Posts {
 }
 
 /**
- * By what a post is known that comes again because its answer was lost. Its sender may name it by 16 random bytes. Somebody who uses
- * one name for two posts has filed both.
+ * Names a try to post, so that one is known that comes again because its answer was lost. Its sender may name it by 16 random bytes.
+ * Somebody who uses one name for two posts has filed both.
  */
 function tryOf(body: Given, ...content: string[]): Uint8Array | null {
   const name = body.textOrEmpty("name");

@@ -140,7 +140,7 @@ export class CallServer {
     await closed;
   }
 
-  /** Somebody else's server may come and go. */
+  /** Looks again and again whether the call server is there: somebody else's may come and go. */
   #follow(service: TokenKey & { readonly url: string }): void {
     this.#key = service;
     const look = async () => {
@@ -154,7 +154,10 @@ export class CallServer {
     look();
   }
 
-  /** Whoever joined before it was there could hold only small calls for as long as their connection lasts, so they join anew. */
+  /**
+   * Has everybody join anew who joined before the call server was there: they could hold only small calls for as long as their connection
+   * lasts.
+   */
   #recallEarly(): void {
     for (const socket of this.relay.online.all)
       if (!socket.knowsCallServer && this.#urlFor(socket.isOutside)) socket.close();

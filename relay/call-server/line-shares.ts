@@ -54,7 +54,7 @@ export class LineShares {
     }
   }
 
-  /** Whoever has gone and owes nothing. */
+  /** Forgets the lines of those who have gone and owe nothing. */
   #forget(): void {
     const now = this.clock.steady();
     for (const [from, { guests, paidAt }] of this.#lines)

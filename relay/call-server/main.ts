@@ -10,12 +10,12 @@ import { readToken } from "./tokens.ts";
 
 /** The description of a call with very many tracks. */
 const largestMessage = 1_000_000;
-/** The engine's own limit doesn't count what waits for slow guests. */
+/** The process ends beyond so many bytes. The limit of Node.js itself doesn't count what waits for slow guests. */
 const mostMemory = 1_500_000_000;
-/** Until what its guests are told at the end has left. */
+/** How long it waits at its end, so that what its guests are told has left. */
 const farewellMs = 300;
 
-// The terminal and the system send these to the relay's whole group. It ends with the relay, which says when.
+// The terminal and the system send these signals to the relay's whole group of processes. This one ends when the relay says so.
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => {});
 
 let forwarder: Forwarder | undefined;

@@ -58,8 +58,8 @@ export function connect({ own }: MediaAddress): RTCPeerConnection {
 }
 
 /**
- * Clients open a channel for data, on which nothing is meant for the server. The engine would fail at an odd packet there, and
- * end this process. It reads them anew after each description.
+ * Drops what comes on the channel for data: clients open one, on which nothing is meant for the server. The engine would fail at an odd
+ * packet there, and end this process. It reads them anew after each description.
  */
 export function ignoreData({ sctpTransport }: RTCPeerConnection): void {
   if (sctpTransport) sctpTransport.dtlsTransport.dataReceiver = () => {};

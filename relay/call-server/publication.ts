@@ -61,7 +61,7 @@ export class Publication {
     return live.findLast((name) => layers.indexOf(name) <= wished) ?? live[0] ?? layers[0];
   }
 
-  /** Since it was last asked. */
+  /** The loudest moment since this was last asked. */
   takeLevel(): number {
     const level = this.#level;
     this.#level = 0;

@@ -161,7 +161,7 @@ export class Cloud extends CloudBase {
     return this.store.get<{ total: number }>(sql, region, key)?.total ?? 0;
   }
 
-  /** A computer that was switched off in the middle of an upload doesn't give it up, and begins another. */
+  /** Drops uploads that were cut off. A computer that was switched off in the middle of one doesn't give it up, and begins another. */
   #dropCutOff(owner: Owner): void {
     const sql = "SELECT * FROM backups WHERE NOT whole AND asked <= ? AND region = ? AND owner = ?";
     const since = this.relay.clock.now() - longestPause;
@@ -183,7 +183,7 @@ export class Cloud extends CloudBase {
     return { parts: links.map((n) => ({ n, url: this.links.linkTo(upload, n) })) };
   }
 
-  /** From here on it is a backup. */
+  /** Ends an upload. From here on it is a backup. */
   #finish(owner: Owner, given: Given): Fields {
     const upload = this.#upload(owner, given);
     this.#expectFree(owner, upload.name);

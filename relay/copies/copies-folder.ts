@@ -124,7 +124,7 @@ export class CopiesFolder {
     return oldest?.name;
   }
 
-  /** With these copies, the contents go that no other has, and what was broken off. */
+  /** Deletes copies, with the contents that no other has, and with what was broken off. */
   async #delete(copies: readonly Copy[]): Promise<void> {
     await rm(this.#fresh, { recursive: true, force: true });
     const going = copies.map(({ name }) => name);

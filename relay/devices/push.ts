@@ -56,7 +56,7 @@ export class Push {
     );
   }
 
-  /** A device has one line at a time. */
+  /** Takes a device's new line, and closes the one before: it has one at a time. */
   add(sleeper: Sleeper, line: WakeLine): void {
     this.#lines.get(nameOf(sleeper))?.close();
     this.#lines.set(nameOf(sleeper), line);
@@ -67,7 +67,7 @@ export class Push {
     if (this.#lines.get(nameOf(sleeper)) === line) this.#lines.delete(nameOf(sleeper));
   }
 
-  /** A message was queued for this device. */
+  /** Wakes a device for which a message was queued. */
   wake(sleeper: Sleeper, envelope: number): void {
     this.#lineOf(sleeper)?.wake(envelope);
   }
@@ -78,7 +78,7 @@ export class Push {
       this.#lineOf({ account, device })?.warn(notice);
   }
 
-  /** This device is to erase itself. */
+  /** Tells a device that it is to erase itself. */
   tellLost(sleeper: Sleeper): void {
     this.#lineOf(sleeper)?.tellLost();
   }

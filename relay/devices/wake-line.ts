@@ -77,7 +77,10 @@ export class WakeLine extends WatchedSocket {
     void this.#say({ k: "ring", cid, id: String(offer) });
   }
 
-  /** Said once on each line, since the last one may have died before it. `missed` when nobody has taken the call on any device. */
+  /**
+   * Ends a ring. That is said once on each line, since the last one may have died before it. `missed` when nobody has taken the call on any
+   * device.
+   */
   endRing(cid: string, missed: boolean): void {
     if (this.#ended.has(cid)) return;
     this.#ended.set(cid, true);
@@ -94,7 +97,7 @@ export class WakeLine extends WatchedSocket {
     void this.#say({ k: "lost" });
   }
 
-  /** That its user has declined the call is all that such a device may say. Other frames only show that it is there. */
+  /** Takes what a sleeping device says. That its user has declined the call is all that it may say; other frames only show that it is there. */
   #hear(frame: string): void {
     const { k, cid, id } = readJsonObject(frame) ?? {};
     try {
@@ -123,7 +126,7 @@ export class WakeLine extends WatchedSocket {
     this.#looked = true;
   }
 
-  /** Once what it is about is on the disk. Gives whether it was said. */
+  /** Says something once what it is about is on the disk. Gives whether it was said. */
   async #say(word: { k: string; id?: string; cid?: string; missed?: boolean }): Promise<boolean> {
     if (!this.#known) return false;
     try {

@@ -113,7 +113,7 @@ export class Roll {
     return asker;
   }
 
-  /** Only the mark stays, by which they are told that they are out, and what an archive needs. */
+  /** Takes somebody out of an organisation. Only the mark stays, by which they are told so, and what an archive needs. */
   takeOut(org: OrgRow, { mark }: PersonRow): void {
     const { store } = this;
     store.run(
@@ -129,7 +129,7 @@ export class Roll {
   }
 
   /**
-   * Admins who are out could come back by codes that they had made before. While there is no other admin, those may be for the next one.
+   * Drops the codes of admins who are out: they could come back by them. While there is no other admin, those may be for the next one.
    * Codes that restore a member work for that member alone.
    */
   dropCodes(org: string): void {

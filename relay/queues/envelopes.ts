@@ -139,7 +139,7 @@ export class Envelopes {
     return [...calls.values()];
   }
 
-  /** One of the account's devices has answered or declined this call. It isn't missed, but may ring on for the others. */
+  /** Notes that one of the account's devices has answered or declined this call. It isn't missed, but may ring on for the others. */
   take(account: string, device: string, cid: string): void {
     if (this.#ringEndWaits(account, device, cid)) return;
     this.relay.store.run(
@@ -169,7 +169,7 @@ export class Envelopes {
     return this.relay.store.get(sql, account, device, cid) !== undefined;
   }
 
-  /** A device has it, and nobody needs it any more. It may say so twice. */
+  /** Deletes an envelope that its device has. The device may say so twice. */
   acknowledge(account: string, device: string, id: string): void {
     this.relay.store.run(
       "DELETE FROM envelopes WHERE id = ? AND account = ? AND device = ?",

@@ -207,7 +207,10 @@ export class QueueSocket extends FrameSocket {
     return { account_id: given, online: isSeen || null, ...(version !== undefined && { kv: version }) };
   }
 
-  /** A window that is closed has no time to say it. Only those hear it who could see the account until now. */
+  /**
+   * Tells others that an account is offline: a window that is closed has no time to say it. Only those hear it who could see the account
+   * until now.
+   */
   #tellGone(): void {
     const { account } = this;
     const { online } = this.relay;

@@ -28,7 +28,7 @@ export class BlindKey {
     return { n: this.#keys.pub.export({ format: "jwk" }).n ?? "", e: 65_537 };
   }
 
-  /** Null for what isn't a number below the modulus. */
+  /** Signs a blinded number. Null for what isn't a number below the modulus. */
   sign(blinded: string): string | null {
     const bytes = Buffer.from(blinded, "base64url");
     if (bytes.length !== blindKeyBits / 8) return null;

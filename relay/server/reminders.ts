@@ -10,7 +10,7 @@ export class Reminders {
     private readonly say: (text: string) => void,
   ) {}
 
-  /** Without a text, it is over. */
+  /** Reminds whoever runs the relay of something. Without a text, it is over. */
   remind(about: "room" | "older copy" | "closed", text: string | undefined): void {
     const now = this.clock.steady();
     const last = this.#said.get(about);

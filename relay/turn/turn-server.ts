@@ -240,7 +240,10 @@ export class TurnServer {
     return { errorCode, realm: Buffer.from(realm), nonce: this.#nonceFor(client) };
   }
 
-  /** Good for one address and this hour, so that a request can't be replayed elsewhere, and strangers cost no memory. */
+  /**
+   * The nonce for a client. It is good for one address and this hour, so that a request can't be replayed elsewhere, and strangers cost no
+   * memory.
+   */
   #nonceFor(client: Endpoint): Buffer {
     const about = `${nameOf(client)} ${Math.floor(this.relay.clock.now() / hour)}`;
     return Buffer.from(createHmac("sha256", this.#nonceKey).update(about).digest("hex").slice(0, 24));

@@ -30,7 +30,7 @@ export class Flashes {
     },
   };
 
-  /** Nobody but the owner of a profile has Flashes there. */
+  /** The Flashes of a profile that aren't over. Nobody but its owner has any there. */
   #liveOf(voice: string): (Pick<PostRow, "n" | "created"> & { bytes: number })[] {
     return this.zidure.store.all(
       `SELECT p.n, p.created, octet_length(p.body) AS bytes

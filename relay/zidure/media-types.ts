@@ -86,7 +86,7 @@ function scaleOf(header: DataView): number {
   return header.getUint32(header.getUint8(0) === 1 ? 20 : 12) || 1;
 }
 
-/** "Unknown" is written as the largest number, and so is too long for anything. */
+/** Reads a length. "Unknown" is written as the largest number, and so is too long for anything. */
 function numberAt(body: DataView, at: number, version: number): number {
   return version === 1 ? Number(body.getBigUint64(at)) : body.getUint32(at);
 }

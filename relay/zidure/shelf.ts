@@ -278,7 +278,7 @@ export class Shelf {
     return true;
   }
 
-  /** Posts fade at the same pace, so their order only changes when one is liked. */
+  /** Ranks a post anew. Posts fade at the same pace, so their order only changes when one is liked. */
   rank(post: number): void {
     this.store.run(
       `UPDATE posts SET rank = log2(1 + max(amp, 0) + ${hypeWeight} * hype) + created / ${halfLife * day}.0 WHERE n = ?`,

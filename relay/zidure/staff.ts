@@ -77,7 +77,7 @@ async function list(folder: string): Promise<string[]> {
   });
 }
 
-/** "Post ana/x1 by @ben", since anybody may answer in a profile. */
+/** What a report is about, as "Post ana/x1 by @ben": anybody may answer in a profile. */
 function aboutOf({ handle, kind, pn, post, voice }: Report): string {
   if (!post) return `${kind === "voice" ? "Profile" : "Community"} ${handle}`;
   const writer = voice ? `@${voice}` : pn && EchoPost.letters({ pn });

@@ -243,7 +243,10 @@ export class Program extends ChangeNotifier {
     });
   }
 
-  /** Of an account that isn't open, they say no more than behind the lock. After a log-out, nobody's are shown. */
+  /**
+   * Shows the notices that are due. Of an account that isn't open, they say no more than behind the lock. After a log-out, nobody's are
+   * shown.
+   */
   async #showNotices(task: Task): Promise<void> {
     const { slot } = task;
     if (slot === this.app.slot) return this.app.notices.showDueNotices();

@@ -24,7 +24,7 @@ export class OncePer {
     return true;
   }
 
-  /** A clock that was set back ends the pause, which would else last until the clock had caught up. */
+  /** Whether it may happen now. A clock that was set back ends the pause, which would else last until the clock had caught up. */
   isDue(name: string): boolean {
     const passed = this.clock.now() - (this.#last.get(name) ?? Number.NEGATIVE_INFINITY);
     return passed >= this.pause || passed < 0;

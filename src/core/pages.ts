@@ -189,7 +189,7 @@ export class Pages extends Family {
     this.#leave(this.inArea(area));
   }
 
-  /** Something was written there that is kept nowhere else. */
+  /** Whether something was written in this area that is kept nowhere else. */
   hasChanges(area: string): boolean {
     return this.#questionOn(this.inArea(area)) !== undefined;
   }

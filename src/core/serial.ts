@@ -11,7 +11,7 @@ export class Serial {
     return result.then((value) => value);
   }
 
-  /** With the piece that is running. */
+  /** How many pieces of work there are, with the one that is running. */
   get length(): number {
     return this.#waiting;
   }

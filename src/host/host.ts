@@ -125,7 +125,7 @@ export class Host {
     return true;
   }
 
-  /** On both loopback addresses, or a stranger could answer on the one that "localhost" leads to first. */
+  /** Listens on both loopback addresses, or a stranger could answer on the one to which "localhost" leads first. */
   async #listen(): Promise<void> {
     for (const address of ["127.0.0.1", "::1"]) {
       const server = createServer((request, response) => this.#answer(request, response));

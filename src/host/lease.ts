@@ -103,7 +103,7 @@ export class Lease {
     if (link || files.length > 0) this.callBack();
   }
 
-  /** Nobody gets the account before this is done. */
+  /** Does the first work of the host. Nobody gets the account before this is done. */
   begin(work: () => Promise<void>): Promise<void> {
     return this.#turns.run(work);
   }

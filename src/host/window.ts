@@ -45,7 +45,7 @@ export class OwnWindow {
     return this.#open !== undefined;
   }
 
-  /** Once the program is ready for one. */
+  /** Opens the first window, once the program is ready for one. */
   async begin(host: Host): Promise<void> {
     if (this.opening === "now") await this.open(host);
     else if (this.opening === "never") console.log(`Velmura is at ${host.door.newAddress()}`);

@@ -29,7 +29,7 @@ export interface Biometrics {
 /** What the window asks for where the system has no prompt of its own. */
 export interface OwnPrompt {
   readonly cancelled: AbortSignal;
-  /** A finger is waited for. */
+  /** Shows that a finger is waited for. */
   show(): void;
   /** It was somebody else's, and another one is waited for. */
   missed(): void;

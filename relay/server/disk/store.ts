@@ -53,7 +53,7 @@ export class Store {
     this.#db = openDatabase(join(folder, name), steps, { briefly, settings, remembered });
   }
 
-  /** From here on, requests wait for what is asked. */
+  /** Lets the store serve requests, which wait only briefly for a lock. */
   serve(): void {
     waitBriefly(this.#db);
   }

@@ -18,7 +18,7 @@ const longestName = 200;
  */
 export abstract class FrameSocket extends WatchedSocket {
   protected joined = false;
-  /** By which the other side has come. */
+  /** The line into the internet by which the other side has come. */
   get address(): string {
     return this.connection.line.name;
   }

@@ -92,7 +92,10 @@ export class Sockets {
     return pathname === wakePath ? this.#wakeServer : this.#server;
   }
 
-  /** Nobody else would catch what fails here, such as on a damaged page of the store, and it would end the relay. */
+  /**
+   * Gives who answers a new socket, or with which status it is refused. Nobody else would catch what fails here, such as on a damaged page
+   * of the store, and it would end the relay.
+   */
   #answerTo(url: URL, isOutside: boolean): Speaker | number {
     try {
       return this.#admit(url, isOutside);

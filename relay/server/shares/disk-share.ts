@@ -85,7 +85,10 @@ export class DiskShare {
     };
   }
 
-  /** A part of something that was counted when it began. Another program may have filled the disk since. */
+  /**
+   * Refuses a part of something where there is no room for it. All of it was counted when it began, but another program may have filled the
+   * disk since.
+   */
   expectRoom(bytes: number): void {
     if (bytes + 2 * this.limits.messagesSpareBytes > this.#free) throw new Refusal(507, "no_room");
   }

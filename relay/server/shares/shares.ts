@@ -138,7 +138,7 @@ export class Shares {
 
   constructor(private readonly limits: Limits) {}
 
-  /** A proxy may pass on requests of many lines over one connection, one after another. */
+  /** The part of this connection in the share of its line. A proxy may pass on requests of many lines over one connection, one after another. */
   connection(socket: Socket, address: string): Connection {
     const name = lineOf(address);
     const known = this.#connections.get(socket);

@@ -48,7 +48,7 @@ export class Finding {
     return [...shelf.each(fitting(found))];
   }
 
-  /** Posts with the keys that open them, and what they are in. */
+  /** Shows posts with the keys that open them, and the communities in which they are. */
   #feed(posts: readonly PostRow[]): Fields {
     const ids = [...new Set(posts.map(({ echo }) => echo))];
     const used = new Map(posts.map((post) => [`${post.echo} ${post.epoch}`, post]));

@@ -47,7 +47,7 @@ export class Roster {
     );
   }
 
-  /** By any mark that they have had. */
+  /** Finds a member by any mark that they have had. */
   known(community: string, mark: string): MemberRow | undefined {
     return this.store.get(
       `SELECT m.* FROM community_marks k JOIN community_members m ON m.n = k.member

@@ -78,7 +78,7 @@ export class Accounts extends Family {
     return { slot, accountId, handle: handles.myHandle, orgId, orgName, at: 0 };
   }
 
-  /** So that it can be chosen once somebody else is signed in. */
+  /** Remembers the account, so that it can be chosen once somebody else is signed in. */
   async rememberAccount(): Promise<void> {
     const { ended, program } = this.app;
     // Work that finishes after the account was removed must not list it again.

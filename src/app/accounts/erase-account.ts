@@ -86,7 +86,7 @@ async function emptyVault(
   throw new PlatformError("denied", "the key ring is closed, and keeps the words for now");
 }
 
-/** With their journals, the copies that were set aside as unreadable, and the room that is kept for them: another account takes it anew. */
+/** Erases an account's databases with their journals, the copies that were set aside as unreadable, and the room that is kept for them. */
 async function eraseDatabases({ files }: Platform, slot: string): Promise<void> {
   const names = [...Object.values(historyNames(slot)), rowFileName(slot), keptRoom];
   const own = (await files.list(files.support)).filter(({ name }) =>

@@ -96,7 +96,7 @@ export class QuietGate {
     return this.#standIns?.[name] ?? this.#open[name] ?? this.machine[name];
   }
 
-  /** A part that isn't there may still come, as a modem that is found late. */
+  /** Describes a part of the guarded machine. One that isn't there may still come, as a modem that is found late. */
   #propertyOf(name: Name): PropertyDescriptor {
     const value = this.#guarded(name);
     return {

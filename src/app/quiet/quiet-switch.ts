@@ -216,7 +216,7 @@ async function chosenIn(
   }
 }
 
-/** A start that was never unlocked hasn't taken away yet what was deleted when the last run was killed. */
+/** Takes away what was deleted when the last run was killed. A start that was never unlocked hasn't done so yet. */
 async function finishDeletion({ clock, messageStore }: AppState, deleted: readonly Json[]): Promise<void> {
   for (const { chat, id, ts } of deleted) {
     const message = await messageStore.messageRef(String(chat), `local:${id}`).catch(() => undefined);
@@ -226,7 +226,7 @@ async function finishDeletion({ clock, messageStore }: AppState, deleted: readon
   }
 }
 
-/** Until there is something to show, since no launch picture hides the wait. */
+/** Loads an application until there is something to show, since no launch picture hides the wait. */
 async function load(app: AppState): Promise<void> {
   app.launch.skip();
   await app.start.loadSettings();

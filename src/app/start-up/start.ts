@@ -125,7 +125,7 @@ export class Start extends Family {
     if (this.app.identity) this.app.aside("open_fail", this.#open());
   }
 
-  /** Nobody is asked any more whether they were here before. */
+  /** Marks this installation as known, so that nobody is asked any more whether they were here before. */
   markInstalled(): Promise<void> {
     return this.app.program.platform.files.write(this.#marker, new Uint8Array());
   }

@@ -164,7 +164,10 @@ export class StoreBoot extends Family {
     return fits ? (kept.key as string) : deriveDbKey(words);
   }
 
-  /** Until the new words are in force, the key is found with either of them, or as a device without words keeps it. */
+  /**
+   * Keeps the key of the history for new words. Until these are in force, it is found with either of them, or as a device without words
+   * keeps it.
+   */
   async keepDbKeyFor(words: string, { was }: { was?: string } = {}): Promise<void> {
     const key = await this.dbKeyFor();
     await this.app.secureStore.wordsDbKey.save(keyRecord(key, words, was));

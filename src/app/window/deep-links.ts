@@ -37,7 +37,7 @@ export class DeepLinks extends Family {
     this.app.aside("link_fail", this.#takeKept());
   }
 
-  /** Somebody who was invited has turned to another account before there was one here. */
+  /** Hands a waiting invite on: somebody who was invited has turned to another account before there was one here. */
   override stop(): void {
     const { onboarding, program } = this.app;
     if (onboarding.pendingInvite) program.keepLink(inviteUri(onboarding.pendingInvite));
@@ -61,7 +61,7 @@ export class DeepLinks extends Family {
     await this.#takeKept();
   }
 
-  /** At the account chooser nobody can take it, and the quiet session must not. */
+  /** Takes the link with which the program was opened. At the account chooser nobody can take it, and the quiet session must not. */
   async #takeKept(): Promise<void> {
     const { ended, program, quiet, slot, storeBoot } = this.app;
     if (slot === signedOut || quiet.decoyActive) return;

@@ -66,7 +66,7 @@ function mayInterrupt({ calls, lifecycle }: AppState): boolean {
   return !lifecycle.hasCall && !calls.keyguard.phoneLocked;
 }
 
-/** Whoever looks at the quiet session isn't told how the real account is. */
+/** Whether the account's own layers may show. Whoever looks at the quiet session isn't told how the real account is. */
 function isAccountShown({ onboarding, quiet, start }: AppState): boolean {
   return start.bootstrapped && onboarding.onboarded && !quiet.decoyActive;
 }

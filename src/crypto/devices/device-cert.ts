@@ -164,7 +164,10 @@ function parseList(text: string): DeviceListParts | undefined {
   return { account, ...numbers, arkX, arkKemHash, certs, revoked, lost };
 }
 
-/** Whoever comes back needs a certificate with a later time, so the last one there is would keep a device out for good. */
+/**
+ * Reads a time, and drops one that is too late: whoever comes back needs a certificate with a later time, so the last one there is would
+ * keep a device out for good.
+ */
 function timeOf(seconds = 0): number {
   return seconds > lastTime ? 0 : seconds;
 }

@@ -19,7 +19,7 @@ export interface KeptBlinding {
   readonly r: string;
 }
 
-/** As it was stored. Nothing where there is none. */
+/** Reads a blinding that was stored. Gives nothing where there is none. */
 export function keptBlindingOf(stored: unknown): KeptBlinding | undefined {
   const kept = asObject(stored);
   if (!kept) return undefined;

@@ -1,4 +1,4 @@
-/** As PNG and zip files have it: four bytes, the highest first. */
+/** The CRC-32 as PNG and zip files have it: four bytes, the highest first. */
 export function crc32(bytes: Uint8Array): Uint8Array {
   let sum = 0xffffffff;
   for (const byte of bytes) {

@@ -82,7 +82,7 @@ function isDeviceSealed(text: string): boolean {
   return prefixOf(text) === "ss3.";
 }
 
-/** Without the preview that may follow. */
+/** The sealed text without the preview that may follow. */
 function stripPv(text: string): string {
   const end = text.indexOf("~");
   return end < 0 ? text : text.slice(0, end);

@@ -217,7 +217,7 @@ function integerText(zigzag: bigint): string {
   return String(zigzag & 1n ? -(zigzag + 1n) / 2n : zigzag / 2n);
 }
 
-/** Other clients write a whole-numbered double with ".0", and the text has to match theirs. */
+/** Writes a number as other clients do: a whole-numbered double has ".0", and the text has to match theirs. */
 function doubleText(bytes: Uint8Array): string {
   const value = new DataView(bytes.buffer, bytes.byteOffset, 8).getFloat64(0);
   if (!Number.isFinite(value)) throw new Error("wire pack: not a number");

@@ -15,7 +15,7 @@ export function voiceBoxKeyPair(zidureKey: Uint8Array): KeyPair {
   return x25519Pair(hkdf(zidureKey, "velmura/voice-box/v1:0"));
 }
 
-/** By which the service knows the Velm of an account that has moved to these keys. */
+/** The name by which the service knows the Velm of an account that has moved to these keys. */
 export function walletOf(zidureKey: Uint8Array): string {
   return b64u(hkdf(zidureKey, "velmura/velm-wallet/v1:0"));
 }

@@ -60,7 +60,7 @@ export class AudioRoutes extends Family {
     this.#end();
   }
 
-  /** A browser names its outputs only once the microphone is open. */
+  /** Begins to look for outputs: a browser names them only once the microphone is open. */
   #begin(): void {
     if (this.#watch) {
       this.#speak();
@@ -72,7 +72,7 @@ export class AudioRoutes extends Family {
     look();
   }
 
-  /** A call that moves is to be heard through the same output afterwards. */
+  /** Ends the watch for outputs, unless a call is moving: that is to be heard through the same one afterwards. */
   endIfSilent(): void {
     const { live, moving } = this.app.calls;
     if (!moving.isUnderWay && !live) this.#end();

@@ -410,7 +410,10 @@ export class Devices extends ThisDevice {
     return wordShed.otherHolder(list, leaving, this.#ownDevices, clock.now(), epoch);
   }
 
-  /** With what a session with one of them is begun: the key that all of them have, and the prekey for which the account has signed. */
+  /**
+   * The keys with which a session with another own device is begun: the one that all of them have, and the prekey for which the account has
+   * signed.
+   */
   siblingKeys(device: string): { identity: Uint8Array; signed: Uint8Array } | undefined {
     const { identity, peerDevices, relayAccountId = "" } = this.app;
     const row = this.siblingDevices().find(({ device_id }) => device_id === device);

@@ -48,8 +48,8 @@ export class SelfSync extends Family {
   }
 
   /**
-   * Another device of the user couldn't open what came since then, as when the data folder of either was set back. Nothing else would
-   * bring it the copies, since they have no receipts.
+   * Sends copies again, since another device of the user couldn't open what came since then, as when the data folder of either was set
+   * back. Nothing else would bring it the copies, since they have no receipts.
    */
   async copyAgain(device: string, since: unknown): Promise<void> {
     if (typeof since !== "number") return;
@@ -167,7 +167,7 @@ export class SelfSync extends Family {
     this.app.media.arrivals.handleIncomingMedia(conversation, message, read.poster);
   }
 
-  /** Under the name of another device, the words of one that is lost would go on to the friend. */
+  /** Whether a message has the name of another device. Under that, the words of one that is lost would go on to the friend. */
   #isAnothers(wire = "", device = ""): boolean {
     return this.app.peerDevices.isFromUser(wire) && !wire.endsWith(`-${device}`);
   }

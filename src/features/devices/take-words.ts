@@ -44,7 +44,10 @@ export async function takeWords(app: AppState, typed: string): Promise<string | 
   return undefined;
 }
 
-/** With the words alone, whoever has found them would have all that the account has. The PIN also brings what seals its backups. */
+/**
+ * Signs in with typed words, for which the relay asks for the PIN too: whoever has found the words alone would have all that the account
+ * has. The PIN also brings what seals its backups.
+ */
 async function signInWithWords(app: AppState, holder: VelmuraIdentity): Promise<string | undefined> {
   try {
     const login = await app.accountPin.loginWithPin(holder, "restore", { mustType: true }).catch((error) => {
@@ -63,7 +66,10 @@ async function signInWithWords(app: AppState, holder: VelmuraIdentity): Promise<
   }
 }
 
-/** At a start, for words that were stored and no more. A device that is giving its words up looks the same but for the stage. */
+/**
+ * Finishes at a start what was begun with words that were stored and no more. A device that is giving its words up looks the same but for
+ * the stage.
+ */
 export async function finishTaking({ secureStore }: AppState): Promise<void> {
   const { linkedSecrets, mnemonic, shedStage } = secureStore;
   const areTyped = (await mnemonic.read()) && (await linkedSecrets.read()) && !(await shedStage.read());

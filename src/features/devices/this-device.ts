@@ -85,7 +85,7 @@ export abstract class ThisDevice extends Family {
     return this.#wordsRetired;
   }
 
-  /** Another device has to let this one in; it holds what the relay says about that. */
+  /** What the relay says about the wait for another device that has to let this one in. */
   get approvalRequest(): Json | undefined {
     return this.#approvalRequest;
   }
@@ -139,7 +139,7 @@ export abstract class ThisDevice extends Family {
     this.#wordsRetired = true;
   }
 
-  /** Another device of the account has turned this one away. */
+  /** Notes that another device of the account has turned this one away. */
   noteBlocked(): void {
     this.endApproval();
     this.#blocked = true;
@@ -314,7 +314,10 @@ export abstract class ThisDevice extends Family {
     this.#token ??= (await this.app.secureStore.deviceToken.read()) || undefined;
   }
 
-  /** There is no token from a relay that doesn't know this device. One that does may have gone back to an older record of it. */
+  /**
+   * Keeps the device's token after a sign-in. There is none from a relay that doesn't know this device; one that does may have gone back to
+   * an older record of it.
+   */
   async noteSignedIn(token: string | undefined): Promise<void> {
     this.forgetRecord();
     await this.keepDeviceToken(token);
@@ -356,7 +359,7 @@ export abstract class ThisDevice extends Family {
     if (this.#approvalRequest) await this.registerAgain();
   }
 
-  /** Nobody can let this device in any more, or somebody has. */
+  /** Ends the wait to be let in: nobody can do it any more, or somebody has. */
   endApproval(): void {
     this.#approvalRequest = undefined;
     this.#approvalPoll?.stop();

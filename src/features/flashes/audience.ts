@@ -14,7 +14,10 @@ export class Audience extends Family {
     if (isPicked && members.join() !== before?.members.join()) this.app.profile.profileChanged();
   }
 
-  /** Without a picked group, its members may lose the picture, or get it. A person stays picked, whatever id their next chat has. */
+  /**
+   * Takes a deleted group off the list: its members may lose the picture by that, or get it. A person stays picked, whatever id their next
+   * chat has.
+   */
   override async chatDeleted({ contact: { accountId, id } }: Conversation): Promise<void> {
     const { picks } = this.flashAudience;
     if (!picks.includes(id)) return;
@@ -97,7 +100,7 @@ export class Audience extends Family {
   }
 }
 
-/** Stands for somebody whose chat isn't here. */
+/** The pick that stands for somebody whose chat isn't here. */
 function pickOf(account: string): string {
   return `c${account}`;
 }

@@ -87,7 +87,7 @@ export class Posting extends Family {
     return this.#postMedia("video", bytes);
   }
 
-  /** When nobody is being sent this one any more. */
+  /** Settles when this Flash is being sent to nobody any more. */
   async whenOut(id: string): Promise<void> {
     await this.#running.get(id);
   }
@@ -167,7 +167,7 @@ export class Posting extends Family {
     return this.#finish(id);
   }
 
-  /** Nobody waits for its outcome any more, so the user is told here. */
+  /** Goes on with a post after a start. Nobody waits for its outcome any more, so the user is told here. */
   async #goOn(id: string): Promise<void> {
     const problem = await this.#run(id, this.#finish(id));
     if (!problem) return;
@@ -223,7 +223,7 @@ export class Posting extends Family {
     await Promise.all(Array.from({ length: atOnce }, serve));
   }
 
-  /** This account's turn is over. */
+  /** Takes an account off the list of those who are still to get the Flash. */
   #strike(id: string, account: string, isTaken = false): void {
     const { rows } = this.app;
     const posting = rows.storyPostings.get(id);

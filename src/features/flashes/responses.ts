@@ -88,7 +88,7 @@ export class Responses extends Family {
     return true;
   }
 
-  /** Blocked people can't be answered. */
+  /** Whether the user can answer a Flash. Blocked people can't be answered. */
   canAnswer({ author, mine }: StoryItem): boolean {
     return !mine && author !== "" && !this.app.blocks.isBlocked(author);
   }
@@ -141,7 +141,7 @@ export class Responses extends Family {
     return outgoing.sendMessage(incoming.connectedConversationFor(item.author), text, quote);
   }
 
-  /** Through the outbox, since what the user has done isn't told again. */
+  /** Tells the author through the outbox, since what the user has done isn't told again. */
   async #tell({ author }: StoryItem, ctl: Json): Promise<void> {
     const { controls, gate } = this.app;
     if (!gate.admits(author)) return;

@@ -27,7 +27,7 @@ export class Retracting extends Family {
     this.app.log("story", "deleted_mine");
   }
 
-  /** Somebody is about to get one that ends then. They are told of its end also when their chat is deleted by now. */
+  /** Notes that somebody is about to get a Flash, so that they are told when it is taken back, also when their chat is deleted by then. */
   noteReader(account: string, until: number): void {
     this.app.rows.storyReaders.set(account, until);
   }

@@ -84,7 +84,7 @@ export function reactionsText(reactions: ReadonlyMap<string, string>): string {
   return JSON.stringify(Object.fromEntries(reactions));
 }
 
-/** Nobody's, unless every value is a text. */
+/** Reads the reactions to a Flash. There are none unless every value is a text. */
 function reactionsFrom(text: string | null): Map<string, string> {
   const stored = readJsonObject(text ?? "") ?? {};
   const reactions = asMap(stored, asText);

@@ -74,7 +74,7 @@ export class Home extends Family {
     });
   }
 
-  /** In place of a tab that isn't offered, the chats. */
+  /** Shows a tab, or the chats in place of one that isn't offered. */
   show(tab: Tab): void {
     const shown = this.tabPages.includes(tab) ? tab : tabs.chats;
     // The public side fills the window.
@@ -98,7 +98,7 @@ export class Home extends Family {
     return this.pane && this.app.conversations.byId(this.pane.id);
   }
 
-  /** An open chat is all that is seen of the home. */
+  /** Whether an open chat is all that is seen of the home. */
   get isCovered(): boolean {
     return this.isNarrow && this.tab !== tabs.echoes && this.paneConversation !== undefined;
   }

@@ -71,7 +71,7 @@ function takeRequests(app: AppState): void {
   }
 }
 
-/** Only the latest messages of a chat are loaded. */
+/** Leads to an older message, since only the latest of a chat are loaded. */
 async function jumpToOlder(
   { home, messageStore }: AppState,
   chat: Conversation,

@@ -43,7 +43,7 @@ export class Transfers extends Family {
     if (percentOf(before) !== percentOf(fraction)) this.app.changed(message);
   }
 
-  /** Something got through, so the next failure is tried again soon. */
+  /** Notes that something got through, so that the next failure is tried again soon. */
   resetRetries(): void {
     this.#retries = 0;
   }

@@ -13,7 +13,7 @@ export class DeliveryHealth extends Family {
     void this.refreshDeliveryHealth();
   }
 
-  /** Not before the tour, which explains what notices are for. */
+  /** Asks for notices, but not before the tour, which explains what they are for. */
   override joined(): void {
     const { onboarded, tourSeen } = this.app.onboarding;
     if (!onboarded || !tourSeen || this.#asked) return;

@@ -83,7 +83,10 @@ export class NativeCardStore extends Family {
     return this.#keep(undefined);
   }
 
-  /** Before somebody else is shown another Velmura. The next opening of the account brings them back. */
+  /**
+   * Withdraws the pictures and names for notices before somebody else is shown another Velmura. The next opening of the account brings them
+   * back.
+   */
   withdraw(): Promise<void> {
     this.#isWithdrawn = true;
     return this.#keep(undefined);

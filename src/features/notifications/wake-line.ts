@@ -54,7 +54,7 @@ interface WakeWord {
 class HeardOf {
   readonly #last = new Map<WakeKind, number>();
 
-  /** An older relay doesn't name them. */
+  /** Whether this is news. An older relay doesn't number its words. */
   isNew(kind: WakeKind, id = Number.POSITIVE_INFINITY): boolean {
     if (id <= (this.#last.get(kind) ?? 0)) return false;
     if (Number.isFinite(id)) this.#last.set(kind, id);

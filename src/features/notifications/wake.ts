@@ -89,7 +89,7 @@ export class Wake extends Family {
     landing.isAwaited = home.watchUser();
   }
 
-  /** Something has arrived in this chat. */
+  /** Notes that something has arrived in this chat. */
   noteWakeLanding({ contact: { id } }: Conversation): void {
     const { clock, log, navigation } = this.app;
     const landing = this.#landing;

@@ -45,7 +45,7 @@ export class CardPrefs extends Family {
     return colourOfCode(this.colours.get(kind));
   }
 
-  /** Without a colour it has the theme's again. */
+  /** Sets the colour of a kind of cards. Without one, they have the theme's again. */
   setColour(kind: DataCardKind, code: ColourCode | undefined): Promise<void> {
     return this.#change({ colours: withPartColour(this.colours, kind, code) });
   }

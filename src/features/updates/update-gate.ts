@@ -16,7 +16,7 @@ export function externalUri(build: Build): string {
   return `${webOriginOf(build)}/get`;
 }
 
-/** In either direction, since the clock may have been set back. */
+/** Whether enough time has passed, in either direction, since the clock may have been set back. */
 function due(last: number | undefined, now: number): boolean {
   return last === undefined || Math.abs(now - last) >= shortestPause;
 }

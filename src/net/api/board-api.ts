@@ -219,7 +219,7 @@ function refusalOf(reply: Reply): BoardError {
   return new BoardError(errorCode(reply) ?? `http_${reply.status}`);
 }
 
-/** Without the texts that are empty. */
+/** The fields without the texts that are empty. */
 function filled(texts: Record<string, string>): Record<string, string> {
   return Object.fromEntries(Object.entries(texts).filter(([, text]) => text !== ""));
 }

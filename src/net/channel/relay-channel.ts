@@ -164,7 +164,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     else for (const id of ids) this.queryPresence(id);
   }
 
-  /** An envelope would leave at once, sealed or not. */
+  /** Whether an envelope would leave at once, sealed or not. */
   get carries(): boolean {
     return this.joined && this.options.lane?.joined !== false;
   }
@@ -344,7 +344,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     else for (const item of allowed) this.#say("message:send", item, terms);
   }
 
-  /** At once, or as soon as there is a connection. */
+  /** Says something at once, or as soon as there is a connection. */
   #say(event: string, payload: object, terms: Terms = { until: noLimit }): void {
     if (this.joined) {
       this.push(event, payload);

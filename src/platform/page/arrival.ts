@@ -29,7 +29,7 @@ export interface Connection {
   build: Admission["build"];
   /** Settles when the connection has ended. "rested": this window let go of the account, and should come in again. */
   ended: Promise<Apart | "rested">;
-  /** Nobody has used the window for a while. */
+  /** Whether nobody has used the window for a while. */
   isLeftAlone(): boolean;
   /** Somebody does use it now. */
   noteUse(): void;

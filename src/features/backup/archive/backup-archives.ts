@@ -40,7 +40,7 @@ export class BackupArchives extends Family {
     this.#lacks = await this.app.secureStore.backupLacks.read();
   }
 
-  /** A part of the history or the rows can't be read, and the last backup lacks what was there. Older ones may have it. */
+  /** Whether a part of the history or the rows can't be read, so that the last backup lacks what was there. Older ones may have it. */
   get lacksMessages(): boolean {
     return this.#lacks !== undefined;
   }
@@ -182,7 +182,7 @@ export class BackupArchives extends Family {
     return { slot: this.app.slot, key };
   }
 
-  /** Pictures, and what was kept of calls. */
+  /** Lists the account's own files: pictures, and what was kept of calls. */
   async #ownFiles({ recording_index, transcript_index }: Record<string, Json>): Promise<ListedFile[]> {
     const { avatars, contacts, conversations, rows, storage } = this.app;
     const files: ListedFile[] = [];
@@ -218,7 +218,7 @@ function closed(): Error {
   return new Over("the history is closed");
 }
 
-/** Of an archive that would hold more messages than any device reads, or more than its place takes. */
+/** Whether an archive failed because it would hold more messages than any device reads, or more than its place takes. */
 export function isTooMuch(error: unknown): boolean {
   return error instanceof PlatformError && error.code === "too-long";
 }

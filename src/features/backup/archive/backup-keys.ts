@@ -10,7 +10,7 @@ export class BackupKeys extends Family {
     this.#keepsWords = (await this.app.secureStore.mnemonic.read()) !== undefined;
   }
 
-  /** An account may have been made or restored since. */
+  /** Reads the keys anew, since an account may have been made or restored. */
   override storeOpened(): Promise<void> {
     return this.load();
   }

@@ -3,7 +3,7 @@ import type { Json } from "#platform/platform.ts";
 import { echoMetaFromJson, echoMetaToJson, type Group, newGroup } from "#records/group.ts";
 import { isAccountName } from "#records/wire-names.ts";
 
-/** Without it, a restored group would be a chat of nobody: its members tell newcomers only. */
+/** Writes a group for a backup. Without it, a restored group would be a chat of nobody: its members tell newcomers only. */
 export function groupToBackup({ avatarPath: _, echo, ...group }: Group): Json {
   return JSON.parse(JSON.stringify({ ...group, echo: echo && echoMetaToJson(echo) }));
 }

@@ -43,8 +43,8 @@ export class Deletion extends Family {
   }
 
   /**
-   * This device has sent it, or goes on in its place: it has brought all of it back, and whoever sent it doesn't add to it. Until
-   * that is certain, it may be the only backup of a computer that is still in use.
+   * Whether a chain is this device's own: it has sent it, or goes on in its place. Then it has brought all of it back, and whoever sent it
+   * doesn't add to it. Until that is certain, it may be the only backup of a computer that is still in use.
    */
   async isOwn(chain: RemoteChain): Promise<boolean> {
     const { chains } = this.app.backups;

@@ -19,7 +19,7 @@ export class SparedBackups extends Family {
     for (const { id } of backups.places.backupPlaces) await backups.chains.forgetChainState(id);
   }
 
-  /** There are backups from before then that hold what this history lacks. */
+  /** Spares the backups from before this time, since they hold what this history lacks. */
   spareBefore(time: number): Promise<void> {
     // By the second, like the names of backups.
     return this.app.secureStore.backupsSparedBefore.save(Math.floor(time / 1000) * 1000);

@@ -27,7 +27,7 @@ export const VelmuraCloud = {
     return cell === "cell2" ? "in" : "eu";
   },
 
-  /** A place that says nothing of its region is in Europe. */
+  /** The region of a place. One that says nothing of it is in Europe. */
   regionOf({ region }: { readonly region?: string | undefined }): CloudRegion {
     return region === "in" ? "in" : "eu";
   },

@@ -13,7 +13,7 @@ export class RestoreOffer extends Family {
     this.postRestoreNotice = await postRestoreNotice.read();
   }
 
-  /** Whoever came back here went no further, and somebody else may begin. */
+  /** Takes the offer back: whoever came back here went no further, and somebody else may begin. */
   override accountForgotten(): Promise<void> {
     return this.setRestoreOfferDue(false);
   }

@@ -210,7 +210,7 @@ export class BackupRestore extends Family {
     return last < 0 ? chain.members : chain.members.slice(0, last + 1);
   }
 
-  /** A backup may be running, and another device can wait. */
+  /** Restores when no backup is running. Another device can wait. */
   async #inTurn(signal: AbortSignal, work: () => Promise<number | undefined>): Promise<number | undefined> {
     const isBusy = () => this.restoring || this.app.backups.run.backupRunning;
     // Other work may have waited too, and have begun first.
@@ -371,8 +371,8 @@ export class BackupRestore extends Family {
   }
 
   /**
-   * Messages come as they were when they were packed. What this device has been told of them since then is done now, and for the rest
-   * everybody is asked.
+   * Brings restored messages up to date: they come as they were when they were packed. What this device has been told of them since then is
+   * done now, and for the rest everybody is asked.
    */
   async #hearWhatHasChanged(read: Opened): Promise<void> {
     const { book, conversations, profile } = this.app;
@@ -424,7 +424,7 @@ export class BackupRestore extends Family {
     for (const chat of conversations.all) if (isFocus(chat.contact)) await reruv.hydrateFocus(chat);
   }
 
-  /** Pictures of those who have none here. */
+  /** Takes over the pictures of those who have none here. */
   async #takeFaces(faces: readonly RestoredFace[], chats: RestoredChats): Promise<void> {
     const { avatars, groups, storage } = this.app;
     for (const { isNew, k: key, path, role, who } of faces) {

@@ -64,7 +64,10 @@ async function look(destination: BackupDestination, { before, chain }: Sent) {
   return { kept, last: before.every(isThere) ? last : undefined };
 }
 
-/** Not every place tells sizes as they are. So a file is fetched before it is called cut, and then deleted. */
+/**
+ * Whether a backup has arrived whole. Not every place tells sizes as they are, so a file is fetched before it is called cut, and then
+ * deleted.
+ */
 async function isWhole(
   app: AppState,
   destination: BackupDestination,

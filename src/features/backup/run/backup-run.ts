@@ -86,7 +86,7 @@ export class BackupRun extends Family {
     }
   }
 
-  /** Once the run has ended, since it may copy for hours what other devices have under the former words. */
+  /** Moves backups away from former words. This begins once the run has ended, since it may copy for hours what other devices have there. */
   async #leaveOldWords(): Promise<void> {
     const sent = this.#sentToCloud;
     if (sent && (await this.app.backups.cloud.retireOldCloudSlot(sent))) this.#sentToCloud = undefined;
@@ -147,7 +147,7 @@ export class BackupRun extends Family {
     return places.noteStatuses(new Map([[orgPlaceId, status]]));
   }
 
-  /** A backup in Velmura's own cloud has to lie in the account's region. */
+  /** Learns the account's region, in which a backup in Velmura's own cloud has to lie. */
   async #learnRegion(): Promise<void> {
     const { clock } = this.app;
     const { places, region } = this.app.backups;

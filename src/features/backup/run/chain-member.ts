@@ -189,7 +189,7 @@ function membersOf({ chain }: ChainFacts, kept: readonly RemoteBackup[]): Remote
   return kept.filter(({ name }) => BackupChain.chainOf(name) === chain);
 }
 
-/** A place may not tell sizes. */
+/** Whether all parts of the chain are there, as far as the place tells sizes. */
 function hasAll(members: readonly RemoteBackup[], { baseBytes, deltaBytes, seq }: ChainFacts): boolean {
   const sizes = members.map(({ size }) => size);
   const isWhole = sizes.includes(0) || sizes.reduce((sum, size) => sum + size, 0) === baseBytes + deltaBytes;

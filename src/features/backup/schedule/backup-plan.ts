@@ -58,7 +58,7 @@ export function previousSlot(plan: BackupPlan, at: number): number | undefined {
   }
 }
 
-/** Now, where a moment of the plan has passed since the last run that succeeded. */
+/** When the next run is due: now, where a moment of the plan has passed since the last run that succeeded. */
 export function nextRun(plan: BackupPlan, now: number, last: number | undefined): number | undefined {
   const previous = previousSlot(plan, now);
   if (previous === undefined) return undefined;

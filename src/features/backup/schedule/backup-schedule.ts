@@ -138,7 +138,7 @@ export class BackupSchedule extends Family {
     await this.armBackupSchedule();
   }
 
-  /** There is a place now. Whoever has a plan keeps it. */
+  /** Plans weekly backups, since there is a place now. Whoever has a plan keeps it. */
   async planWeekly(): Promise<void> {
     if (this.backupPlan.freq === "off") await this.setBackupPlan({ ...this.backupPlan, freq: "weekly" });
   }
@@ -162,7 +162,10 @@ export class BackupSchedule extends Family {
     await this.setBackupRetry(undefined);
   }
 
-  /** After a run that fails in the same way until the user has cleared chats. It would seal gigabytes each hour. */
+  /**
+   * Puts off the next run to the planned time, after one that fails in the same way until the user has cleared chats. It would seal
+   * gigabytes each hour.
+   */
   async awaitNextTime(startedAt: number): Promise<void> {
     this.#isInVain = true;
     this.lastBackupAt = startedAt;
@@ -216,7 +219,7 @@ export class BackupSchedule extends Family {
     else this.backupTickNow();
   }
 
-  /** Behind the lock, the window has neither keys nor chats. The host can open them once it has the account. */
+  /** Leaves a backup to the host: behind the lock, the window has neither keys nor chats, and the host can open them once it has the account. */
   async #leaveToHost(): Promise<void> {
     const { backups, program, slot } = this.app;
     if (!program.rest || backups.offer.restoreOfferDue) return;
@@ -255,7 +258,7 @@ export class BackupSchedule extends Family {
     return next !== undefined && next <= this.app.clock.now();
   }
 
-  /** Before a backup was restored or turned down, a run would put an empty account in its place. */
+  /** Whether a run may begin. Before a backup was restored or turned down, it would put an empty account in its place. */
   get #mayRun(): boolean {
     const { backups, storeBoot } = this.app;
     if (!storeBoot.isOpen || backups.offer.restoreOfferDue) return false;

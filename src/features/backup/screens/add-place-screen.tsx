@@ -30,7 +30,7 @@ export function AddPlaceScreen({ toRestore = false, close }: AddPlaceProps & Pag
   const hasCloud = useApp(({ backups }) => backups.places.backupPlaces.some(({ kind }) => kind === "cloud"));
   const region = useApp(({ backups }) => backups.cloud.defaultCloudRegion);
 
-  /** Whoever comes back from there, with or without a place, comes back to where this list was opened. */
+  /** Opens the set-up of a place. Whoever comes back from there, with or without a place, comes back to where this list was opened. */
   async function setUp(kind: string, preset: PlaceSettings = {}): Promise<void> {
     close(
       await openSettingsPage<PlaceSetupProps, BackupPlace>(here, PlaceSetupScreen, {

@@ -17,7 +17,10 @@ export function saveBackupFile(here: Place): Promise<void> {
   });
 }
 
-/** To where every program looks first, since a file this large can't be handed to one. From there it can be dragged into a mail. */
+/**
+ * Saves a backup for sending where every program looks first, since a file this large can't be handed to one. From there it can be dragged
+ * into a mail.
+ */
 export function sendBackupFile(here: Place): Promise<void> {
   return sealInto(here, {
     begin: "Sealing a backup to send…",

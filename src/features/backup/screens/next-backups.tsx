@@ -7,8 +7,8 @@ import { placeTitle } from "../places/place-kinds.ts";
 import { AddPlaceScreen } from "./add-place-screen.tsx";
 
 /**
- * Places for backups stay behind with the old computer, and whoever has a new one has to go on having backups. Nothing is promised of a
- * place before one has arrived: it may have no room.
+ * Says where the next backups go: places stay behind with the old computer, and whoever has a new one has to go on having backups. Nothing
+ * is promised of a place before one has arrived: it may have no room.
  */
 export function NextBackups() {
   const here = usePlace();

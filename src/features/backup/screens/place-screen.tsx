@@ -244,7 +244,7 @@ interface BackupRowProps {
   onDelete: (() => void) | undefined;
 }
 
-/** Nobody can delete what may be somebody else's only backup. */
+/** Shows a backup. Nobody can delete what may be somebody else's only one. */
 function BackupRow({ backup, onDelete }: BackupRowProps) {
   const when = useApp((app) => backupWhen(backup.created, app));
   const mayDelete = onDelete && backup.isOfAccount;

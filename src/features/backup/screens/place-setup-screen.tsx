@@ -163,7 +163,7 @@ export function PlaceSetupScreen({
   );
 }
 
-/** Nobody else can say whether it is the right server. */
+/** Asks the user whether this is the right server, since nobody else can say. */
 async function isTrusted(here: Place, host: string, fingerprint: string): Promise<boolean> {
   if (here.gone) return false;
   return velmuraConfirm(here, {

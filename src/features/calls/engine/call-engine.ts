@@ -96,7 +96,7 @@ export class CallEngine extends Family {
     this.storeClosed();
   }
 
-  /** Without the chat neither side hears the other's messages, so the call can't go on. */
+  /** Ends the call with its chat: without that, neither side hears the other's messages. */
   override chatDeleted({ contact }: Conversation): void {
     const scope = this.live?.scope;
     if (scope && scope.state.peer === contact.accountId) scope.end("hangup", { mine: true, unlogged: true });
@@ -212,7 +212,7 @@ export class CallEngine extends Family {
     else this.#others.read(from, message);
   }
 
-  /** To the caller it looks as if the user were in another call. */
+  /** Whether the caller is blocked, which looks to them as if the user were in another call. */
   #isBlocked(from: string, { callId, video }: MessageOf<"offer">, relayAt: number | undefined): boolean {
     const { blocks, log } = this.app;
     if (!(video ? blocks.blocksVideo(from, relayAt) : blocks.blocksAudio(from, relayAt))) return false;
@@ -221,7 +221,7 @@ export class CallEngine extends Family {
     return true;
   }
 
-  /** An offer only seems late when the clock here was set just before. */
+  /** Judges a late offer again, since it only seems late when the clock here was set just before. */
   async #judgeAgain(peer: string, offer: MessageOf<"offer">, relayAt: number | undefined): Promise<void> {
     const { connection, storeBoot } = this.app;
     await connection.checkClock();
@@ -287,7 +287,7 @@ export class CallEngine extends Family {
     this.#events.emit("phase", call.state.phase, before, call.state);
   }
 
-  /** Talking to somebody accepts their request, as a reply does, and nothing else is heard meanwhile. */
+  /** Turns to a peer: talking to somebody accepts their request, as a reply does, and nothing else is heard meanwhile. */
   #turnTo(peer: string): void {
     const { conversations, media, requests } = this.app;
     const chat = conversations.byAccount(peer);

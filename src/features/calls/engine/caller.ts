@@ -58,7 +58,10 @@ export class Caller {
     return setUp(this.call, "offer", () => this.#offer(), giveUp);
   }
 
-  /** A device that lost may still be talking. Its answer is let through, to be told so. */
+  /**
+   * Whether another device of the peer says this than the one that has answered. Its own answer is let through, to be told that it came too
+   * late.
+   */
   isFromOtherDevice({ aid, kind }: CallMessage): boolean {
     return (
       this.#answeredAid !== undefined && aid !== undefined && aid !== this.#answeredAid && kind !== "answer"

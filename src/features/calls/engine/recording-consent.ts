@@ -87,7 +87,7 @@ export class RecordingConsent {
     return true;
   }
 
-  /** That word may be lost without the relay, and whoever has agreed would read that nothing is recorded. */
+  /** Says again that it is recorded: the word may be lost without the relay, and whoever has agreed would read that nothing is. */
   tellAgain(): void {
     if (this.call.state.recording) this.call.send({ kind: "rec_on" });
   }

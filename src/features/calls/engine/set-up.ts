@@ -26,7 +26,7 @@ export async function setUp(
   }
 }
 
-/** A video call goes on without a camera that doesn't open. */
+/** Opens microphone and camera. A video call goes on without a camera that doesn't open. */
 export async function openDevices(call: CallScope, devices: CallDevices): Promise<void> {
   const camera = call.state.cameraOn;
   await devices.open({ camera, muted: false });

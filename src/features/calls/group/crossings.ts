@@ -46,7 +46,7 @@ export class Crossings {
     }
   }
 
-  /** Whoever calls the group anew isn't in its call any more: after a crash they may be back before anybody has missed them. */
+  /** Notes that whoever calls the group anew isn't in its call any more: after a crash they may be back before anybody has missed them. */
   #noteLost(from: string, { cid, gid, jn }: GroupMessageOf<"invite">): void {
     const own = this.own.entered;
     const { nonces, participants } = own?.scope.info ?? {};

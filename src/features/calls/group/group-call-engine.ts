@@ -83,7 +83,7 @@ export class GroupCallEngine extends Family {
     this.app.changed();
   }
 
-  /** Much may have happened to the calls that were known. */
+  /** Asks anew after each connection: much may have happened to the calls that were known. */
   override joined(): void {
     this.#own.entered?.recording.tellAgain();
     this.#own.entered?.server.consider("reconnect");
@@ -104,7 +104,7 @@ export class GroupCallEngine extends Family {
     await this.leave();
   }
 
-  /** Whoever is taken out of the group is out of its call. */
+  /** Takes whoever isn't in the group any more out of its call. */
   override groupChanged(group: Group): void {
     if (group.ended || !isMember(group, this.app.relayAccountId)) this.groupForgotten(group.id);
     else this.#hearing.groupChanged(group);
@@ -119,7 +119,7 @@ export class GroupCallEngine extends Family {
     this.#known.forget(gid);
   }
 
-  /** Without the chat nothing of the others' is heard, so the call can't go on. */
+  /** Ends the call with the group's chat: without that, nothing of the others' is heard. */
   override chatDeleted({ group }: { group?: Group | undefined }): void {
     if (group) this.groupForgotten(group.id);
   }

@@ -71,7 +71,7 @@ export class Hearing {
     this.app.changed();
   }
 
-  /** Whoever is taken out of the group is out of its call. */
+  /** Takes whoever isn't in the group any more out of its call. */
   groupChanged(group: Group): void {
     const call = this.known.get(group.id);
     const own = this.own.entered;

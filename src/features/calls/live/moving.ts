@@ -44,7 +44,7 @@ export class Moving extends Family {
     group.noteForChat(why);
   }
 
-  /** There is another call, or there will be none. */
+  /** Ends the move: there is another call, or there will be none. */
   end(): void {
     this.#timer?.stop();
     this.#timer = undefined;

@@ -70,7 +70,7 @@ function CallList({ spotlight, isLit, search, onSearch }: CallsViewProps) {
   );
 }
 
-/** A new entry has no id yet, and two calls of one person may have the same time. */
+/** Gives each entry a key. A new one has no id yet, and two calls of one person may have the same time. */
 function useEntryKeys(): (entry: CallLogEntry) => string {
   return useMemo(() => {
     const keys = new WeakMap<CallLogEntry, string>();

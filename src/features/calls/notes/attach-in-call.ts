@@ -61,7 +61,7 @@ async function attachFrom(here: Place, chat: Conversation, source: PickSource): 
   if (notice) app.calls.screen.tell(notice);
 }
 
-/** One item that fails doesn't keep the next one back. */
+/** Does this work, and notes a failure, which doesn't keep the next item back. */
 async function orNote(here: Place, { refusals }: Outcome, work: () => Promise<unknown>): Promise<void> {
   try {
     await work();

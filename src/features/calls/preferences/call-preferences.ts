@@ -54,7 +54,7 @@ export class CallPreferences extends Family {
     this.app.profile.profileChanged();
   }
 
-  /** As another device of the user has it, which tells people. */
+  /** Takes over what another device of the user has chosen, which also tells people. */
   followCallerTune(tune: string | undefined): Promise<void> {
     return this.app.profile.follow(() => this.#callerTune.choose(tune));
   }

@@ -84,7 +84,7 @@ export class Filming {
     }
   }
 
-  /** On a slow computer there are fewer frames, so that drawing them leaves the page time for the call. */
+  /** Takes a frame. On a slow computer there are fewer, so that drawing them leaves the page time for the call. */
   async #shoot(film: CallFilm): Promise<void> {
     const { clock } = this.app;
     const began = clock.steady();

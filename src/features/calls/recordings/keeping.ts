@@ -78,7 +78,7 @@ async function joined(
   }
 }
 
-/** A recording is worth keeping without one, too. */
+/** Seals a still of the recording, which is worth keeping without one, too. */
 async function sealedThumb(app: AppState, ts: number, still: Uint8Array): Promise<CallRecording["thumb"]> {
   const name = `rec-${ts}.jpg.enc`;
   try {

@@ -15,7 +15,7 @@ export class Recorder extends Family {
     return this.app.program.platform.rtc.canRecord;
   }
 
-  /** Something would be lost if the window were closed now. */
+  /** Whether something would be lost if the window were closed now. */
   get isBusy(): boolean {
     return this.#taping !== undefined || this.#unfinished.size > 0;
   }
@@ -50,7 +50,7 @@ export class Recorder extends Family {
     this.app.calls.group.live?.recording.setGroupRecording(false);
   }
 
-  /** Behind the lock, the user hears of it when they are back. */
+  /** Tells the user that a recording is lost. Behind the lock, they hear of it when they are back. */
   tellLoss(error: unknown): void {
     const text = isFullDisk(error)
       ? "The disk is full, so the recording of this call is lost."

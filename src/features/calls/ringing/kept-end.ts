@@ -33,7 +33,7 @@ export class KeptEnd extends Family {
     }
   }
 
-  /** Not before all that was said has left. */
+  /** Forgets a call that was being set up, but not before all that was said has left. */
   async #forget(callId: string): Promise<void> {
     if (!this.app.rows.callsBeingSetUp.has(callId)) return;
     await this.engine.told();

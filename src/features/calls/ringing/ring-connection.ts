@@ -84,7 +84,7 @@ export class RingConnection extends Family {
     return looks;
   }
 
-  /** A call rings, connects, or is about to arrive. */
+  /** Whether a call comes first: it rings, connects, or is about to arrive. */
   get #callFirst(): boolean {
     const { phase } = this.app.calls.engine;
     if (phase === "incoming" || phase === "connecting") return true;
@@ -92,7 +92,7 @@ export class RingConnection extends Family {
     return this.app.clock.now() - this.#ringWakeAt < wakeLasts;
   }
 
-  /** A connection that has died in silence would lose the answer, or the caller's giving up. */
+  /** Probes the connection while it rings: one that has died in silence would lose the answer, or the caller's giving up. */
   #syncRingProbe(phase: CallPhase): void {
     if (phase === "outgoing" || phase === "incoming") {
       this.#probes ??= this.app.clock.every(probeEvery, () => this.app.relayChannel?.probe());

@@ -90,7 +90,7 @@ export class CallScreen extends Family {
     if (phase === "idle") this.app.aside("power_info_fail", this.app.power.refreshPowerInfo("call_end"));
   }
 
-  /** Nobody touches the computer during a call, and it would go to sleep. */
+  /** Keeps the computer awake during a call, when nobody touches it. */
   #syncCallService(): void {
     const running = this.app.calls.live?.isTaken ?? false;
     if (running === (this.#letSleep !== undefined)) return;

@@ -132,7 +132,7 @@ export class Transcripts extends Family {
     return this.app.rows.transcripts.get(name);
   }
 
-  /** An edit that was cut off may have left its file under the next key. */
+  /** Opens a transcript. An edit that was cut off may have left its file under the next key. */
   async #open(name: string): Promise<{ key: string; bytes: Uint8Array } | undefined> {
     const { k, nextKey } = this.#get(name) ?? {};
     for (const key of [asText(k), asText(nextKey)]) {

@@ -37,7 +37,7 @@ export function givingWay(
   return gone;
 }
 
-/** A call that repeats may have been planned years ago, and go on. */
+/** When a planned call is over for good. One that repeats may have been planned years ago, and go on. */
 function lastTimeOf({ at, cancelled, repeat }: CallSchedule): number {
   return cancelled || repeat === "none" ? at : Number.MAX_SAFE_INTEGER;
 }

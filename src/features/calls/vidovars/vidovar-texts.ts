@@ -26,7 +26,7 @@ export function vidovArPasses({ org }: CallSchedule, filter: VidovArFilter, me: 
   return filter === "all" || (org === me) === (filter === "ins");
 }
 
-/** Every word of the query has to be somewhere in it. */
+/** Whether a planned call is found: every word of the query has to be somewhere in it. */
 export function vidovArMatches({ agenda, name }: CallSchedule, query: string, who: string): boolean {
   const text = `${name}\n${agenda}\n${who}`.toLowerCase();
   return query

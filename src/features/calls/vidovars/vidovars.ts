@@ -104,7 +104,7 @@ export class VidovArs extends Family {
     this.#wake?.stop();
   }
 
-  /** Whoever is out of the group isn't reminded of its calls, until they are in it again. */
+  /** Plans the reminders anew: whoever is out of a group isn't reminded of its calls, until they are in it again. */
   override groupChanged(group: Group, before: Group | undefined): void {
     const { relayAccountId: me, rows } = this.app;
     const isSame = isOpenTo(group, me) === isOpenTo(before, me);
@@ -397,7 +397,7 @@ export class VidovArs extends Family {
     }));
   }
 
-  /** Whoever is invited, and the group whose call it will be; or a text for the user. */
+  /** Invites the picked people. Gives who is invited and the group whose call it will be, or a text for the user. */
   async #invite(
     me: string,
     picked: readonly Conversation[],

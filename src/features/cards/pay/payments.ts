@@ -16,7 +16,7 @@ export class Payments extends Family {
     this.myUpiVpa = (await this.app.secureStore.upiVpa.read()) ?? "";
   }
 
-  /** UPI is India's. Requests that arrive are shown everywhere. */
+  /** Whether requests for payments are offered. UPI is India's; those that arrive are shown everywhere. */
   get upiOffered(): boolean {
     const { discovery, program } = this.app;
     return discovery.verify.indiaHint || countryOf(program.platform.device) === "IN";

@@ -62,7 +62,7 @@ function Writing({ suggestionsId }: { suggestionsId: string }) {
   );
 }
 
-/** A tap that misses a button doesn't put the on-screen keyboard away. */
+/** Keeps the cursor in the field, so that a tap that misses a button doesn't put the on-screen keyboard away. */
 function keepCursor(press: MouseEvent): void {
   if (!(press.target instanceof HTMLTextAreaElement)) press.preventDefault();
 }

@@ -46,7 +46,7 @@ export function ChatHeader() {
   );
 }
 
-/** Beside the list there is no way back; the list can make room instead. */
+/** Hides or shows the list of chats. Beside it there is no way back; it can make room instead. */
 function ListToggle() {
   const [hidden, setHidden] = useSetting("desktopListHidden");
   return (

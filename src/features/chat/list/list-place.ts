@@ -95,7 +95,7 @@ export class ListPlace {
     this.view?.turnPage(by);
   }
 
-  /** To a loaded message, by its id or its wire id, or to whatever else a quote may stand for. */
+  /** Leads to a loaded message, by its id or its wire id, or to whatever else a quote may stand for. */
   async jumpToMessage(id: string | undefined): Promise<void> {
     if (!id) return;
     const story = storyIdOf(id);
@@ -123,7 +123,7 @@ export class ListPlace {
     );
   }
 
-  /** To the message that is nearest to this time; of two, the older. */
+  /** Leads to the message that is nearest to this time; of two, the older. */
   async scrollToDate(time: number): Promise<void> {
     const { app, conversation } = this.visit;
     // Go by `pagedTo`, not by the first loaded message: that may be a late arrival from long ago, with a gap after

@@ -60,7 +60,7 @@ function Rows() {
     return scroller.watch();
   }, [list, scroller]);
 
-  /** To a row that the keys have led to. One that is far away is drawn only on the way there, and takes the cursor then. */
+  /** Leads to a row that the keys have chosen. One that is far away is drawn only on the way there, and takes the cursor then. */
   async function reveal(index: number): Promise<void> {
     const row = rows[index];
     if (!row) return;

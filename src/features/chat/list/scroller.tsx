@@ -71,7 +71,7 @@ export class Scroller implements ListView {
     return [...places].sort((a, b) => a - b);
   }
 
-  /** After each drawing, before it is seen. */
+  /** Called after each drawing, before it is seen. */
   drew(drawing: Drawing): void {
     this.#drawn = drawing;
     // The cursor stays in the list when its row is scrolled away or goes.

@@ -23,7 +23,7 @@ export async function confirmDeleteChat(here: Place, conversation: Conversation)
   if (confirmed) await conversations.deleteConversation(conversation);
 }
 
-/** A person goes from the contacts together with their chat, which clearing it would leave. */
+/** Says what goes with a chat: a person goes from the contacts together with it, which clearing it would leave. */
 export async function whatGoesWithChat(here: Place, { contact }: Conversation): Promise<ReactNode> {
   return (
     <>

@@ -26,7 +26,7 @@ export function optionsFor(picked: PickedDay, today: PickedDay): Record<keyof Pi
   };
 }
 
-/** A day that the month doesn't have becomes its last. */
+/** Changes a part of the picked day. A day that the month doesn't have becomes its last. */
 export function withPart(picked: PickedDay, part: keyof PickedDay, value: number): PickedDay {
   const next = { ...picked, [part]: value };
   return { ...next, day: Math.min(next.day, daysIn(next)) };

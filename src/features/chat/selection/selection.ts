@@ -23,7 +23,7 @@ export class Selection {
     this.visit.changed();
   }
 
-  /** Rows that have gone are no longer picked. */
+  /** Keeps only these rows picked, since others have gone. */
   keepAmong(rows: readonly DisplayRow[]): void {
     if (!this.selecting) return;
     const there = new Set(rows.map(rowKey));

@@ -151,7 +151,7 @@ export class Book extends Family {
     if (last?.isDue && last.value === value) decisions.set(name, { ...last, isDue: undefined });
   }
 
-  /** More is known of what was decided, which the other devices learn by themselves. */
+  /** Adds to what was decided. The other devices learn that by themselves. */
   amend(kind: DecisionKind, subject: string, value: Json): void {
     const last = this.last(kind, subject);
     if (last) this.app.rows.decisions.set(nameOf(kind, subject), { ...last, value });
@@ -301,8 +301,8 @@ export class Book extends Family {
   }
 
   /**
-   * By the relay's clock, since the one here may be days off. What was decided without a connection is put right by what is known of
-   * that now, and was never in the future: it would hold against all later decisions.
+   * When something was decided, by the relay's clock, since the one here may be days off. What was decided without a connection is put
+   * right by what is known of that now, and was never in the future: it would hold against all later decisions.
    */
   #timeOf({ at, madeAt }: Decision): number {
     if (madeAt === undefined) return at;

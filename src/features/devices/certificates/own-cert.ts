@@ -94,7 +94,7 @@ export async function rememberOwnCert({ secureStore }: AppState, msg: string): P
   await secureStore.ownCertHashes.save([...hashes, hash].slice(-mostRemembered));
 }
 
-/** Under which peers may have addressed this device. */
+/** The hashes of certificates under which peers may have addressed this device. */
 export async function ownCertHashes(app: AppState): Promise<Set<string>> {
   const cert = await readOwnCert(app);
   return new Set([...(await app.secureStore.ownCertHashes.read()), ...(cert ? [shaHex(cert.msg)] : [])]);
@@ -145,7 +145,7 @@ export async function adoptRenewedCert(
   return true;
 }
 
-/** A holder may become a linked device. The other way round, it signs for itself. */
+/** Whether two certificates are for the same device. A holder may become a linked device; the other way round, it signs for itself. */
 function isSameDevice(mine: DeviceCertParts, theirs: DeviceCertParts): boolean {
   const keys = ["account", "deviceId", "signingKey", "identityKey", "signedPrekey", "kemHash"] as const;
   return (

@@ -173,7 +173,7 @@ export class LinkHolder extends Family {
     return undefined;
   }
 
-  /** An account has one browser at a time. Gives why the one before couldn't be removed. */
+  /** Removes the browser before this one, since an account has one at a time. Gives why that didn't work. */
   async #replaceBrowser(offer: LinkOffer): Promise<string | undefined> {
     const { devices, log } = this.app;
     if (offer.label !== "Browser") return undefined;
@@ -191,7 +191,7 @@ export class LinkHolder extends Family {
     return undefined;
   }
 
-  /** Peers take nothing from a device that the account's signed list doesn't name. Each refresh brings that up to date. */
+  /** Waits until the account's signed list names a device, since peers take nothing from others. Each refresh brings the list up to date. */
   async #isListed(device: string): Promise<boolean> {
     const { clock, devices, peerDevices, relayAccountId = "" } = this.app;
     for (let tries = 0; tries < listingTries; tries++) {

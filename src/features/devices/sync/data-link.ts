@@ -95,7 +95,7 @@ export class DataLink {
     });
   }
 
-  /** In the order in which the other device has sent them. */
+  /** Applies the other device's signals in the order in which it has sent them. */
   onSignal(signal: unknown): void {
     void this.#signals.run(() => this.#apply(signal));
   }

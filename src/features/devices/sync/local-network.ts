@@ -53,7 +53,7 @@ export function isPrivateIPv4(text: string): boolean {
   return first === 10 || (first === 172 && second >= 16 && second <= 31) || (first === 192 && second === 168);
 }
 
-/** Under which this computer is reached from its own network. */
+/** The addresses under which this computer is reached from its own network. */
 async function lanAddresses(net: Net): Promise<string[]> {
   const found = await net.interfaces().catch(() => []);
   return found.flatMap(({ addresses }) => addresses).filter(isPrivateIPv4);

@@ -158,7 +158,7 @@ export class SyncSession {
     return blob;
   }
 
-  /** Years of videos may take longer over a slow line, and would begin anew each time. */
+  /** Waits for as long as something comes: years of videos may take longer over a slow line, and would begin anew each time. */
   async #wait<T>(later: Later<T>): Promise<T> {
     const { received } = this.#counts;
     try {

@@ -116,7 +116,7 @@ export class TransferEngine {
     this.dispose();
   }
 
-  /** Whoever waits for anything hears that it is over. */
+  /** Ends the transfer, and whoever waits for anything hears that it is over. */
   dispose(): void {
     this.#over.abort();
     this.app.aside("xf_close_fail", this.#close());

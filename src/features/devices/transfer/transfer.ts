@@ -141,7 +141,7 @@ export class Transfer extends Family {
     this.app.changed();
   }
 
-  /** A third device has no say in a move between two. */
+  /** Takes a signal of the other device. A third one has no say in a move between two. */
   handleTransfer({ body, device, op, sid }: DeviceSignal): void {
     const { engine, invite } = this;
     const isMine = sid !== undefined && device === this.#peer && this.#sids.includes(sid);

@@ -53,7 +53,7 @@ export function squareAround(rig: FaceRig, photoSide: number): Rectangle {
   return { x, y, width: side, height: side };
 }
 
-/** Of the square that the user has framed. Nothing when there is no face in it. */
+/** Makes a face card of the square that the user has framed. Nothing when there is no face in it. */
 export async function buildFaceCard(app: AppState, framed: Uint8Array): Promise<FaceCard | undefined> {
   const { facePhotos, pictures } = app.program.platform;
   const chosen = admitPicture(framed, "chosen");

@@ -35,7 +35,7 @@ export class Expressions extends Family {
     return (await sendCard(this.app, conversation, "expression", encodeMmRef(ref), { reply })) !== undefined;
   }
 
-  /** A message has come from this person. One with their own face also shows in what mood they are. */
+  /** Called when a message has come from this person. One with their own face also shows in what mood they are. */
   noteArrival(from: string, { mediaKind, text }: Message): void {
     const ref = mediaKind === "expression" ? decodeMmRef(text) : undefined;
     if (ref?.identity !== selfIdentity) return;

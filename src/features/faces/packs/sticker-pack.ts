@@ -113,7 +113,7 @@ export async function finishInstalls({ files, root }: PackHome): Promise<string[
   return [...packs].sort();
 }
 
-/** Everything that the reactions are drawn from has to be in the pack. */
+/** Refuses a pack that lacks something from which its reactions are drawn. */
 function checkReactions(manifest: string, entries: unknown[]): MmPack {
   const corrupt = (why: string) => new PackError(`Corrupt reaction pack (${why})`);
   const names = new Set(entries.map((entry) => asObject(entry)?.n));

@@ -66,7 +66,7 @@ export class FaceRig {
     });
   }
 
-  /** From what a detector with face regions has found, which has no forehead. */
+  /** Makes a rig from what a detector with face regions has found, which has no forehead. */
   static fromVision(map: unknown, edge: number): FaceRig | undefined {
     const region = contoursIn(map);
     const face = region("faceContour");

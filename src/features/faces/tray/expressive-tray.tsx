@@ -278,7 +278,7 @@ function Preview({ hit, identity, onSend, onBack }: PreviewProps) {
   );
 }
 
-/** With the chosen character, where the pack has them. */
+/** The reference to a reaction, with the chosen character where the pack has them. */
 function refOf({ pack, template }: MmHit, chosen: string): MmRef {
   const has = pack.characters.some(({ id }) => id === chosen);
   return { packId: pack.id, templateId: template.id, identity: has ? chosen : template.character };

@@ -37,7 +37,7 @@ export async function pickPhotosAndVideos(here: Place): Promise<Post[]> {
   return postsOfFiles(app, files);
 }
 
-/** Of files that were chosen, dropped or pasted. */
+/** Makes posts of files that were chosen, dropped or pasted. */
 export function postsOfFiles(app: AppState, files: readonly ChosenFile[]): Post[] {
   return files.map((file) => postOf(app, pickOf(isVideoFile(file) ? "video" : "image", file)));
 }

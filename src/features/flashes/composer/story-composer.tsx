@@ -45,7 +45,7 @@ export function StoryComposer({ close, opener, words }: StoryComposerProps & Pag
     else close(posts);
   });
 
-  /** A drop or a paste is sooner done than meant for everybody. */
+  /** Takes what was dropped or pasted, and asks first: that is sooner done than meant for everybody. */
   function take({ files, folders }: Transferred): void {
     if (folders > 0) showVelmuraSnack(here, "Folders cannot be sent — drop the files inside them");
     const title = "Vazad photos or videos";

@@ -11,7 +11,7 @@ export function Loading() {
   );
 }
 
-/** In the place of what it can't. */
+/** Stands in the place of a Flash that can't be loaded. */
 export function CannotLoad() {
   return (
     <div className={styles.note}>

@@ -55,7 +55,7 @@ export class AdminSilence extends Family {
     return known.length > 0 ? Math.max(...known) : undefined;
   }
 
-  /** A message from this account has come. It still counts when it has disappeared, or was deleted. */
+  /** Notes that a message from this account has come. It still counts when it has disappeared, or was deleted. */
   noteHeard(groupId: string, sender: string): void {
     const { clock, groups, rows } = this.app;
     const group = groups.groupOf(groupId);

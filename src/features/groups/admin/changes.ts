@@ -70,7 +70,7 @@ export function describe({ group, me }: Acting, typed: string): Outcome {
   return { op: "desc", fields: { description }, notices: [notice] };
 }
 
-/** Without a photo, it is only asked whether the user may choose one. */
+/** Sets the group's photo. Without one, it is only asked whether the user may choose it. */
 export function setPhoto({ group, me }: Acting, fields: Pick<Group, "photo" | "avatarPath">): Outcome {
   if (group.ended) return undefined;
   if (!isAdmin(group, me)) return "Only an admin can change the group photo.";
@@ -173,7 +173,7 @@ export function setPollsAdminsOnly({ group, me }: Acting, on: boolean): Outcome 
   return { op: "polls", fields: { flags }, notices: [notice], logged: { admins_only: on } };
 }
 
-/** Whoever has shown the key of a private Varo becomes a member of it. */
+/** Lets somebody follow a private Varo, who has shown its key and becomes a member of it. */
 function letFollow({ group, label, me }: Acting, follower: string): Outcome {
   const { echo, ended, members } = group;
   if (!echo || ended || !isAdmin(group, me)) return undefined;

@@ -34,7 +34,7 @@ export class GroupAdmin extends Family {
     }
   }
 
-  /** To be read right after the operation has settled. */
+  /** What went wrong with the last operation. To be read right after that has settled. */
   get lastGroupError(): string | undefined {
     return this.#lastError;
   }

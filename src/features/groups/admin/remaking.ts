@@ -65,9 +65,9 @@ export class Remaking extends Family {
   }
 
   /**
-   * Somebody who was in the group writes there, or asks for its chains. What told them that they are out has never come: they were away for
-   * longer than the relay keeps it, are blocked by whoever has removed them, or have restored an old backup. They hear nothing else of the group,
-   * and only once, or they could tell at any time whether a member is there.
+   * Tells somebody again that they are out of the group, who writes there or asks for its chains. What told them that they are out has
+   * never come: they were away for longer than the relay keeps it, are blocked by whoever has removed them, or have restored an old backup.
+   * They hear nothing else of the group, and only once, or they could tell at any time whether a member is there.
    */
   async tellFormer(group: Group, account: string, theirs: number): Promise<void> {
     const { gate, groups, outbox, relayAccountId: me = "", rows } = this.app;
@@ -166,7 +166,7 @@ export class Remaking extends Family {
     }
   }
 
-  /** Nobody has undone it on purpose, and the group isn't as the user wanted it. */
+  /** Whether a wish still has to be made true: nobody has undone it on purpose, and the group isn't as the user wanted it. */
   #isLacking(group: Group, { counted }: Standing<Recent>, { deed, e }: Wish): boolean {
     const { recent } = this.app.groups.courses.of(group);
     const acting = this.#actingIn(group);

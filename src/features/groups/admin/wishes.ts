@@ -66,7 +66,7 @@ export function isUndoing(
   }
 }
 
-/** With what the user has just done, in the place of what they wanted before. */
+/** The user's wishes with what they have just done, in the place of what they wanted before. */
 export function wishesWith(
   wishes: readonly Wish[],
   deed: Deed | undefined,

@@ -92,9 +92,9 @@ export class ChainExchange extends Family {
   }
 
   /**
-   * Nobody can tell whose chain is missing. It is most likely that of somebody whose hand-over didn't open, or else of somebody of whom
-   * none from the last week is held: after a long absence that is everybody. When a member's data folder was set back, all others miss
-   * that one chain, and would else all ask each other.
+   * Asks for a chain that is missing, and nobody can tell whose it is. It is most likely that of somebody whose hand-over didn't open, or
+   * else of somebody of whom none from the last week is held: after a long absence that is everybody. When a member's data folder was set
+   * back, all others miss that one chain, and would else all ask each other.
    */
   async #ask(groupId: string, everybody: boolean): Promise<void> {
     const { clock, groups, log, outgoing } = this.app;

@@ -118,8 +118,8 @@ export class GroupLetters extends Family {
   }
 
   /**
-   * Whoever doesn't know yet that the user is out still writes to them, and isn't read any more. What they wrote before may have an earlier
-   * epoch, and so has what somebody writes who was away since.
+   * Whether a letter of the group is for the user. Whoever doesn't know yet that they are out still writes to them, and isn't read any
+   * more. What they wrote before may have an earlier epoch, and so has what somebody writes who was away since.
    */
   #concernsUser(group: Group, { e }: GroupMark, { from, relayAt = 0 }: Letter): boolean {
     const { relayAccountId: me, rows } = this.app;
@@ -202,7 +202,7 @@ export class GroupLetters extends Family {
   }
 }
 
-/** A state that travels alone has none, nor has the request for one. */
+/** Whether a body has content. A state that travels alone has none, nor has the request for one. */
 function hasContent(body: Json): boolean {
   if (asObject(body.ctl)?.op === "grp_sync") return false;
   return !Object.hasOwn(body, "grp_meta") || ["mid", "text", "ctl"].some((key) => Object.hasOwn(body, key));

@@ -31,8 +31,8 @@ export async function receiveGroupMessage(app: AppState, group: Group, letter: L
 }
 
 /**
- * Reactions, votes and pins name a message by its wire id alone, so nobody may write under one of another member's, and have them
- * counted for a text of their own.
+ * Whether a message has a name that belongs to another member. Reactions, votes and pins name a message by its wire id alone, so nobody may
+ * write under one of another member's, and have them counted for a text of their own.
  */
 function isAnothers({ peerDevices }: AppState, { members }: Group, from: string, wire = ""): boolean {
   return !peerDevices.hasGiven(from, wire) && members.some((member) => peerDevices.hasGiven(member, wire));

@@ -232,7 +232,7 @@ function neededLeaves({ recent, settled }: Pick<Course, "recent" | "settled">): 
   );
 }
 
-/** With the time of those wishes that these states were made for, once others can hear of them. */
+/** Gives the wishes for which these states were made their time, once others can hear of them. */
 export function renewed(wishes: readonly Wish[], made: readonly Recent[], at: number): readonly Wish[] {
   return wishes.map((wish) => (made.some(({ e }) => e === wish.e) ? { ...wish, at } : wish));
 }

@@ -73,8 +73,9 @@ export class GroupPhotos extends Family {
   }
 
   /**
-   * After a year in which nobody has asked for a photo the relay deletes it, and whoever comes later would never see it. So it is fetched
-   * again twice a year. Each connection brings one at most: all at once would show the relay which groups have a member in common.
+   * Fetches a group's photo again. After a year in which nobody has asked for one the relay deletes it, and whoever comes later would never
+   * see it. So it is fetched again twice a year. Each connection brings one at most: all at once would show the relay which groups have a
+   * member in common.
    */
   async #fetchOldOne(): Promise<void> {
     const { clock, groups, program, storage } = this.app;

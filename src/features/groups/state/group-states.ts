@@ -94,7 +94,10 @@ export class GroupStates extends Family {
     return conversation;
   }
 
-  /** A linked device may lack the account's signing key. Members take its states from the user only, never passed on. */
+  /**
+   * Writes and signs a state. A linked device may lack the account's signing key: members take its states from the user only, never passed
+   * on.
+   */
   signed(group: Group, op: GroupOp, me: string): { meta: Json; sig: string | undefined } {
     const meta = writeState(group, op, me, this.#handlesOf(group));
     const { identity } = this.app;
@@ -142,8 +145,8 @@ export class GroupStates extends Family {
   }
 
   /**
-   * A contact has a new device, or has missed much. Perhaps nobody else tells them of their groups, and they can open nothing from one that
-   * they don't know. What they write there would also stay for ever.
+   * Tells a contact of their groups again, who has a new device or has missed much. Perhaps nobody else tells them of their groups, and
+   * they can open nothing from one that they don't know. What they write there would also stay for ever.
    */
   async tellAgain(contact: string): Promise<void> {
     this.app.rows.groupsUntold.set(contact, true);
@@ -173,7 +176,7 @@ export class GroupStates extends Family {
     }
   }
 
-  /** That of a call is over with it, unless one is planned there. */
+  /** Whether a group is in use. That of a call is over with it, unless one is planned there. */
   #isInUse(group: Group): boolean {
     const { calls, groups } = this.app;
     const isOver = (group.flags & callOnly) !== 0 && !calls.vidovArs.isPlannedIn(group.id);
@@ -187,7 +190,7 @@ export class GroupStates extends Family {
     return states.some((item) => outbox.listening.keepsBack(item));
   }
 
-  /** Once a state of this device is with everybody, it counts from then on. */
+  /** Notes that a state of this device has left. Once it is with everybody, it counts from then on. */
   noteLeft({ chat, content }: OutboxItem): void {
     const { groups, outbox } = this.app;
     const state = stateIn(content);
@@ -220,8 +223,8 @@ export class GroupStates extends Family {
   }
 
   /**
-   * A member who is behind is sent what they lack, as it was signed, and one who is ahead is asked for theirs. Whoever was a member hears that
-   * they aren't any more, and others learn nothing.
+   * Compares a member's epoch with the one here. Who is behind is sent what they lack, as it was signed, and who is ahead is asked for
+   * theirs. Whoever was a member hears that they aren't any more, and others learn nothing.
    */
   groupEpochCheck(sender: string, { id, e: theirs }: GroupMark): void {
     const { groups, outgoing, relayAccountId: me } = this.app;

@@ -106,7 +106,7 @@ export class KnownGroups extends Family {
     });
   }
 
-  /** Another device of the user has known the group for longer. */
+  /** Takes over since when members are in the group, from another device of the user that has known it for longer. */
   noteJoined(id: string, joined: Group["joined"]): Promise<void> {
     const { groups } = this.app;
     return groups.inTurn(id, async () => {
@@ -115,7 +115,10 @@ export class KnownGroups extends Family {
     });
   }
 
-  /** Of those who were in it when this device first heard of it. Whoever has come since wasn't there for what was said before. */
+  /**
+   * Notes since when members are in the group, but for those who were in it when this device first heard of it. Whoever has come since
+   * wasn't there for what was said before.
+   */
   async #noteJoined(group: Group, before: Group["joined"] = {}): Promise<void> {
     const known = Object.entries(group.joined ?? {});
     const first = Math.min(...known.map(([, at]) => at));

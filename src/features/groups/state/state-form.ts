@@ -69,7 +69,7 @@ export function readState(value: unknown): State | undefined {
 }
 
 /**
- * A state is kept as it came, also with fields that mean nothing here, so that it can be passed on. It is read with the
+ * Whether a state may be kept. It is kept as it came, also with fields that mean nothing here, so that it can be passed on. It is read with the
  * list of chats, and one that is too deep for the bridge would fail the whole list.
  */
 function mayBeKept({ meta, signedText }: State): boolean {

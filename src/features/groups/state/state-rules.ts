@@ -64,7 +64,7 @@ export function withAllOf(group: Group, state: State, epoch: number): Group {
   };
 }
 
-/** Anything else could be a whole sentence, and stands in notices as Velmura's own. */
+/** Whether a text is a handle. Anything else could be a whole sentence, and would stand in notices as Velmura's own. */
 function isHandle(text: string): boolean {
   return normalizeHandle(text) === text && !isReservedName(text);
 }

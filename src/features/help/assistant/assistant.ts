@@ -21,7 +21,7 @@ export class Assistant extends Family {
   #answered = 0;
   #missed = 0;
 
-  /** A lock or the end of the program may have come between a question and its answer. */
+  /** Answers what was left: a lock or the end of the program may have come between a question and its answer. */
   override storeOpened(): void {
     this.app.aside("assistant_fail", this.#answerLeft());
   }

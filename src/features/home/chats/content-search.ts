@@ -52,7 +52,7 @@ export class ContentSearch {
   }
 }
 
-/** Without what was deleted, edited or has expired since it was found. */
+/** The found messages without what was deleted, edited or has expired since. */
 export function stillIn(chat: Conversation, found: readonly Message[], now: number): Message[] {
   const loaded = new Map(chat.messages.map((message) => [message.id, message]));
   return found.filter((one) => {

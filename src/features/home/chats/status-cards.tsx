@@ -282,7 +282,7 @@ export function WorkEndsCard({ at }: { at: number }) {
   );
 }
 
-/** No backup has arrived anywhere for weeks. */
+/** Says that no backup has arrived anywhere for weeks. */
 function BackupsFailCard() {
   const here = usePlace();
   const lang = useLang();
@@ -329,7 +329,7 @@ function FewPiecesCard() {
   );
 }
 
-/** Once the user has refused them, only the settings of the browser help. */
+/** Says that notices are off. Once the user has refused them, only the settings of the browser help. */
 export function NotifOffCard({ refused, onTurnOn }: { refused: boolean | undefined; onTurnOn: () => void }) {
   const word = useLang().tx(useAppState().program.platform.device.word);
   return (

@@ -67,7 +67,7 @@ export function ReviewScreen({
     setFailed(false);
   }
 
-  /** Held down on the shutter, the key must not send what it has just taken. */
+  /** Sends by Enter. Held down on the shutter, the key must not send what it has just taken. */
   function sendByEnter({ currentTarget, key, repeat, target }: KeyboardEvent): void {
     if (key === "Enter" && !repeat && target === currentTarget) send.run();
   }

@@ -57,7 +57,7 @@ export class ChatPictures extends Family implements Retriable {
     return picture?.path ? picture : undefined;
   }
 
-  /** Without bytes it is taken away. Gives why that can't be, and then nothing has changed. */
+  /** Sets the picture of a chat, or takes it away without bytes. Gives why that can't be, and then nothing has changed. */
   async setChatPicture(
     conversation: Conversation,
     bytes: Uint8Array | undefined,

@@ -25,7 +25,7 @@ function isInField(target: EventTarget | null): boolean {
   return target instanceof Element && target.matches(":read-write");
 }
 
-/** On Linux it pastes whatever was selected last, in any program, which nobody means outside a field. */
+/** Stops a middle click outside fields: on Linux it pastes whatever was selected last, in any program. */
 function keepMiddleClickFromPasting(event: MouseEvent): void {
   if (event.button === 1 && !isInField(event.target)) event.preventDefault();
 }

@@ -17,7 +17,7 @@ const contentTypes = new Map([
   ["jpeg", "image/jpeg"],
 ]);
 
-/** Without its dot, and as it is written. A hidden file such as ".profile" has none. */
+/** The ending of a file's name, without its dot and as it is written. A hidden file such as ".profile" has none. */
 export function extOf(name: string): string | undefined {
   return /.\.([^.]+)$/s.exec(name)?.[1];
 }
@@ -50,7 +50,7 @@ export function jpegName(name: string): string {
   return /\.jpe?g$/i.test(name) ? name : `${name.replace(/\.(png|webp|bmp|hei[cf])$/i, "")}.jpg`;
 }
 
-/** An empty file is none, whatever it is called: the other side would get a player that never plays. */
+/** Whether a file is a video. An empty one isn't, whatever it is called: the other side would get a player that never plays. */
 export function isVideoFile({
   name,
   size,

@@ -76,7 +76,7 @@ export class Handovers extends Family {
     for (const batch of this.#batches) if (batch.chatId === contact.id) batch.dropped = true;
   }
 
-  /** Closing the window now would lose something that the user has sent. */
+  /** Whether closing the window now would lose something that the user has sent. */
   get isBusy(): boolean {
     return this.#unkept > 0;
   }
@@ -124,7 +124,7 @@ export class Handovers extends Family {
     return this.#in(contact.id);
   }
 
-  /** Files that were sent together go one by one. One that fails doesn't stop the others: it is thrown after them. */
+  /** Sends files one by one that were chosen together. One that fails doesn't stop the others: it is thrown after them. */
   sendEach<File>(conversation: Conversation, files: readonly File[], send: Send<File>): Promise<void> {
     return this.makingReady(conversation, () => this.#sendEach(conversation, files, send));
   }
@@ -148,7 +148,7 @@ export class Handovers extends Family {
   }
 
   /**
-   * A page knows no path of the user's files, so `send` is given a plain copy in "tmp", which it deletes. Without `perms`
+   * Sends a file of the user's. A page knows no path of it, so `send` is given a plain copy in "tmp", which it deletes. Without `perms`
    * it takes those that are armed.
    */
   sendCopy<Sent>(
@@ -211,7 +211,7 @@ export class Handovers extends Family {
     }
   }
 
-  /** No plain copy may lie behind the lock: one that it interrupts is deleted, and begun again after the unlock. */
+  /** Makes a plain copy of a file. None may lie behind the lock: one that it interrupts is deleted, and begun again after the unlock. */
   async #copy(running: Running, file: ChosenFile | StoredFile): Promise<string> {
     const { program, storage } = this.app;
     const { files, jobs } = program.platform;

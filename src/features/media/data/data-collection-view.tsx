@@ -211,7 +211,7 @@ function Entry({ hub, item, moving, tabIndex, View }: EntryProps) {
   );
 }
 
-/** A message that has changed has a new item, and the old one shows until it is read. */
+/** The message of an item. One that has changed has a new item, and the old one shows until it is read. */
 function useMessageOf(item: DataItem): DataPick | undefined {
   const app = useAppState();
   const [found, setFound] = useState<DataPick>();

@@ -94,7 +94,7 @@ export class DataIndex extends Family {
     return message && conversations.has(convo) && !isGone(convo, message) ? { convo, message } : undefined;
   }
 
-  /** In their order, without those that have gone. */
+  /** The messages of these items in their order, without those that have gone. */
   async messagesOf(items: readonly DataItem[]): Promise<DataPick[]> {
     const found: DataPick[] = [];
     for (let at = 0; at < items.length; at += 100) {
@@ -115,7 +115,7 @@ export class DataIndex extends Family {
     return undefined;
   }
 
-  /** Views are often told of a change before the history has it, so their moments wouldn't do. */
+  /** Asks for changes again and again. Views are often told of one before the history has it, so their moments wouldn't do. */
   #keepAsking(): void {
     void this.catchUp();
     this.#timer = this.app.clock.after(askEvery, () => this.#keepAsking());

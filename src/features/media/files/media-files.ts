@@ -25,7 +25,7 @@ export class MediaFiles extends Family {
     return this.storeClosed();
   }
 
-  /** Whoever still holds a message then has its key, and must not leave its content behind. */
+  /** Whether the lock is closed. Whoever still holds a message then has its key, and must not leave its content behind. */
   get #isLocked(): boolean {
     return this.app.appLock.locked && !this.app.storeBoot.isOpen;
   }
@@ -47,7 +47,7 @@ export class MediaFiles extends Family {
     return there;
   }
 
-  /** A download or a sealing has put a file there. */
+  /** Notes that a download or a sealing has put a file at this path. */
   noteFound(path: string): void {
     this.#missing.delete(path);
   }

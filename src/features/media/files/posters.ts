@@ -101,7 +101,7 @@ export class Posters extends Family {
   }
 }
 
-/** A poster is sealed in one piece. The key of a video in parts has its own nonces, so it isn't used as it is. */
+/** The key for a video's poster, which is sealed in one piece. The key of a video in parts has its own nonces, so it isn't used as it is. */
 function posterKeyOf(mediaKey: string): string {
   const inParts = decodeMediaKey(mediaKey);
   return inParts ? toBase64(hkdf(inParts.key, "velmura/media-poster/v1")) : mediaKey;

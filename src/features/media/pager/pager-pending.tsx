@@ -20,7 +20,7 @@ interface PagerPendingProps {
 
 const mebibyte = 1_048_576;
 
-/** On a black page, in the place of a photo or a video that isn't on this device. */
+/** A black page in the place of a photo or a video that isn't on this device. */
 export function PagerPending({ message, conversation, onTap }: PagerPendingProps) {
   const here = usePlace();
   const gone = useApp(({ media }) => media.downloads.stateOf(message) === "gone");

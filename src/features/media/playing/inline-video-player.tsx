@@ -24,7 +24,7 @@ export function InlineVideoPlayer({ message, ...rest }: InlineVideoPlayerProps) 
   return <VideoPlayer key={message.id} source={source} poster={poster} failed={failed} {...rest} />;
 }
 
-/** Another program may know how it is encoded. */
+/** Offers to save a video that can't be played here: another program may know how it is encoded. */
 function Unplayable({ message }: { message: Message }) {
   const here = usePlace();
   const save = useAction(() => saveSealedMediaToGallery(here, message));

@@ -37,7 +37,7 @@ export class Download {
     this.outcome = this.#run(lane);
   }
 
-  /** Somebody is waiting to see it, so it doesn't queue behind the others. */
+  /** Puts the download ahead of the others, since somebody is waiting to see what it brings. */
   hurry(): void {
     this.#hurry.abort();
   }

@@ -86,7 +86,10 @@ export class Downloads extends Family implements Retriable {
     return message.refWire ? this.#fetchSourceOf(item) : this.#fetchMedia(item, { hurry: true });
   }
 
-  /** A reference in a notebook has no download of its own: nobody would ever delete its file. */
+  /**
+   * Fetches the file of the message to which a reference in a notebook leads. The reference has no download of its own: nobody would ever
+   * delete its file.
+   */
   async #fetchSourceOf(item: Item): Promise<string | undefined> {
     const { message } = item;
     this.#askedFor.add(message.id);

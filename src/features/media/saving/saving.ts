@@ -25,8 +25,8 @@ export class MediaSaving extends Family {
   }
 
   /**
-   * Downloads on a computer that has no dialog for it. The dialog is a window of the system, which may get lost behind
-   * ours, so a new one closes the one before. The lock closes it too.
+   * Asks for a folder. On a computer that has no dialog for that, it is Downloads. The dialog is a window of the system, which may get lost
+   * behind ours, so a new one closes the one before. The lock closes it too.
    */
   async chooseFolder(): Promise<UserFolder | undefined> {
     this.#choosing?.abort();
@@ -59,7 +59,10 @@ export class MediaSaving extends Family {
     log("media", "auto_gallery", { ok, kind: message.mediaKind });
   }
 
-  /** Some systems read or run a file as soon as somebody looks at its folder, so those that could do harm wait for a tap. */
+  /**
+   * Whether a file may be saved unasked. Some systems read or run one as soon as somebody looks at its folder, so those that could do harm
+   * wait for a tap.
+   */
   #mayLieAround(message: Message): boolean {
     const name = outsideName(message, this.app.media.files.copyNameOf(message));
     return isPhotoOrVideo(message) || (message.mediaKind === "file" && isSafeToOpen(name));
@@ -90,7 +93,7 @@ export class MediaSaving extends Family {
     }
   }
 
-  /** Anybody can put the user into a group, so being in one with them doesn't count. */
+  /** Whether the user has accepted this sender. Anybody can put the user into a group, so being in one with them doesn't count. */
   #isAccepted(sender = ""): boolean {
     const { blocks, contacts, requests } = this.app;
     return contacts.hasContact(sender) && !requests.isRequest(sender) && !blocks.isBlocked(sender);

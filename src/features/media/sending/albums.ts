@@ -164,7 +164,7 @@ export class Albums extends Family {
   }
 }
 
-/** A last item that is left over has no album. */
+/** Gives each item its place in an album. A last one that is left over has none. */
 function placesInAlbums(count: number): InBatch["album"][] {
   const places: InBatch["album"][] = [];
   for (let start = 0; start < count; start += albumSize) {

@@ -212,7 +212,7 @@ export class OwnItems {
     return message;
   }
 
-  /** After the lock, the chat has another object for the same message. */
+  /** Shows changes of an own message. After the lock, the chat has another object for it. */
   #show(chat: string, message: Message, fields: Partial<Message>): void {
     const listed = this.app.conversations.byId(chat)?.messages.findLast(({ id }) => id === message.id);
     for (const one of new Set([message, listed ?? message])) this.app.changed(Object.assign(one, fields));

@@ -86,7 +86,7 @@ export class MediaSending extends Family {
     this.app.changed();
   }
 
-  /** Not with somebody who is blocked, nor in a group that the user can't write in. */
+  /** Whether something can be sent to this chat: not to somebody who is blocked, nor to a group in which the user can't write. */
   isOpenTo(conversation: Conversation): boolean {
     const { blocks, outgoing } = this.app;
     return !blocks.isBlocked(conversation.contact.accountId) && !outgoing.refusesIn(conversation);

@@ -64,7 +64,7 @@ export class Upload {
     return poster && wirePosterFrom(program.platform.pictures, poster);
   }
 
-  /** Once more when the group has grown meanwhile: the relay would delete the file before the last member has it. */
+  /** Uploads the file for all members, and once more when the group has grown meanwhile: the relay would delete it before the last one has it. */
   async #uploadForAll(): Promise<string> {
     const holders = this.#holders();
     const blobId = await this.#uploadSealedFile(holders);

@@ -279,7 +279,7 @@ async function inParts(
   return all;
 }
 
-/** Not even its first page was read. */
+/** Whether not even the first page of a chat was read. */
 function lacksWindow({ historyComplete, pagedTo }: Conversation): boolean {
   return !historyComplete && !pagedTo;
 }

@@ -114,7 +114,7 @@ export class Conversations extends Family {
     return conversation;
   }
 
-  /** When the history has a chat with this account that wasn't listed, the new one goes on there, under its name. */
+  /** Keeps a new chat. When the history has one with this account that wasn't listed, the new one goes on there, under its name. */
   async #keep(conversation: Conversation): Promise<void> {
     const { chatHistory, log, messageStore } = this.app;
     const { contact, sortTs, unread } = conversation;
@@ -241,7 +241,7 @@ export class Conversations extends Family {
     await Promise.all([messagePins.forget(id), this.#deleteFiles(unfetched)]);
   }
 
-  /** Read anew, since what has changed meanwhile has reached only the history. */
+  /** Shows again what was cleared. It is read anew, since what has changed meanwhile has reached only the history. */
   async #showCleared(conversation: Conversation, cleared: Message[], unread: number): Promise<void> {
     if (!this.has(conversation)) return;
     for (const { id } of cleared) conversation.removed.delete(id);
@@ -321,7 +321,10 @@ export class Conversations extends Family {
     }
   }
 
-  /** Whoever may begin a chat waits for this, or the new one would lose what the families drop for the old one. */
+  /**
+   * Settles when deletions are done. Whoever may begin a chat waits for this, or the new one would lose what the families drop for the old
+   * one.
+   */
   deletionsDone(): Promise<void> {
     return this.#deletions.idle();
   }

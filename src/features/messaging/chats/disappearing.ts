@@ -24,7 +24,7 @@ export class Disappearing extends Family {
     this.app.aside("sweep_fail", this.sweepExpiredMessages());
   }
 
-  /** That of a group stays as long as the user is in it: the next message brings the chat back. */
+  /** Forgets the timer of a deleted chat. That of a group stays as long as the user is in it: the next message brings the chat back. */
   override async chatDeleted({ contact }: Conversation): Promise<void> {
     if (!isGroup(contact)) await this.#forget(contact.id);
   }

@@ -61,7 +61,10 @@ export class Protection extends Family {
     this.app.changed();
   }
 
-  /** Friends say what they ask as soon as this device is new, which may not have their chats yet. Strangers can say it too. */
+  /**
+   * Whether this account may ask for protection. Friends do so as soon as this device is new, which may not have their chats yet. Strangers
+   * can say it too.
+   */
   mayAsk(accountId: string, known: Iterable<string>): boolean {
     const { conversations, relayAccountId } = this.app;
     if (conversations.byAccount(accountId)) return true;
@@ -114,7 +117,7 @@ export class Protection extends Family {
     if (this.protectedByMe.has(accountId) !== on) await this.setProtectOutgoing(conversation, on);
   }
 
-  /** Another device of the user has told the other side an older choice since. */
+  /** Tells the user's choice again, since another of their devices has told an older one. */
   tellAgain(conversation: Conversation): Promise<void> {
     return this.setProtectOutgoing(conversation, this.protectedByMe.has(conversation.contact.accountId));
   }

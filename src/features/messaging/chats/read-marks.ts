@@ -76,7 +76,7 @@ export class ReadMarks extends Family {
     return true;
   }
 
-  /** Receipts wait in the outbox, since nobody would tell them again. */
+  /** Keeps what was read, with receipts that wait in the outbox: nobody would tell them again. */
   #keepRead(conversation: Conversation, read: Message[]): Keep {
     const { id } = conversation.contact;
     return (items) => this.app.messageStore.readAndQueue(items, id, idsOf(read), conversation.unread);

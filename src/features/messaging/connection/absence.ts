@@ -56,7 +56,7 @@ export class Absence extends Family {
     });
   }
 
-  /** Once the user's other devices are known. */
+  /** Asks for what was missed, once the user's other devices are known. */
   makeUp(): Promise<void> {
     return this.#makingUp.run();
   }
@@ -102,8 +102,8 @@ export class Absence extends Family {
   }
 
   /**
-   * A line may break before all has come that waited, which the relay then drops during the next absence. And a computer that sleeps may
-   * still seem connected: its next connection tells how long that was.
+   * Notes whether all is here that waited. A line may break before, and the relay then drops the rest during the next absence. And a
+   * computer that sleeps may still seem connected: its next connection tells how long that was.
    */
   async #noteIfAllIsHere(): Promise<void> {
     const { connection, incoming } = this.app;

@@ -51,7 +51,10 @@ export class ClockLead {
     this.#doubtSince = undefined;
   }
 
-  /** A clock that jumps ahead was set, or the computer has slept, which changes nothing. It was set if that puts it right. */
+  /**
+   * Looks whether the clock was set. One that jumps ahead was, or the computer has slept, which changes nothing. It was set if that puts it
+   * right.
+   */
   #followJumps(): void {
     const gap = this.clock.now() - this.clock.steady();
     const jump = gap - this.#gap;

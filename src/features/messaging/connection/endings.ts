@@ -20,7 +20,7 @@ export class Endings extends Family {
     return connection.isClockDoubtful ? Math.min(clock.now(), connection.sharedNow) : connection.sharedNow;
   }
 
-  /** Before that, what is over is only hidden. */
+  /** Whether what is over may be deleted by now. Before that, it is only hidden. */
   get mayDelete(): boolean {
     const { clock, connection } = this.app;
     this.#openSince ??= clock.steady();

@@ -1,7 +1,7 @@
 import { type Build, usualRelay } from "#build";
 import type { Platform } from "#platform/platform.ts";
 
-/** Paths are put behind it. Copied from a browser, it ends with a slash, and a relay knows no path that begins with two. */
+/** The relay's address without a slash at its end. Paths are put behind it, and a relay knows none that begins with two slashes. */
 export function plainRelayUrl(text: string): string {
   return text.trim().replace(/\/+$/, "");
 }

@@ -200,7 +200,7 @@ export class RelayConnection extends Family {
     return Math.abs(lead) > mostLead ? 0 : lead;
   }
 
-  /** By what the relay tells, the clock here is days or months ahead. */
+  /** Whether the clock here is days or months ahead of what the relay tells. */
   get isClockFarAhead(): boolean {
     return this.#clockLead.ms > mostLead;
   }
@@ -276,7 +276,7 @@ export class RelayConnection extends Family {
     return lines;
   }
 
-  /** A link tries again by itself, but there is none before the relay has let the account in. */
+  /** Connects after a pause. A link tries again by itself, but there is none before the relay has let the account in. */
   connectLater(pause = connectPause): void {
     this.#nextTry?.stop();
     this.#nextTry = this.app.clock.after(pause, () => this.app.aside("connect_fail", this.connectChannel()));
@@ -290,7 +290,7 @@ export class RelayConnection extends Family {
     this.app.changed();
   }
 
-  /** Nobody sees the window, and the link may take its time. */
+  /** Tells the link whether anybody sees the window. If not, it may take its time. */
   applyBackground(): void {
     const { lifecycle, relayChannel } = this.app;
     if (relayChannel) relayChannel.background = lifecycle.inBackground;

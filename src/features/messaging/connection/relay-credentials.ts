@@ -16,7 +16,7 @@ import { isFullDisk } from "#platform/platform.ts";
 import { endVanishedAccount, followMove } from "./account-home.ts";
 
 /**
- * With what the link may sign in: what is stored, as long as the relay takes it. Nothing when the relay doesn't let
+ * The credentials for the link: what is stored, as long as the relay takes it. Nothing when the relay doesn't let
  * this account in now; then the status of the link says why.
  */
 export async function relayCredentials(

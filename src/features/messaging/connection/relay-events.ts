@@ -89,7 +89,7 @@ function showTyping(app: AppState, { from, state }: Json): void {
   app.changed(conversation);
 }
 
-/** From somebody who can seal it counts only inside an envelope, where nobody else could write it. */
+/** Takes a receipt that came openly. From somebody who can seal, it counts only inside an envelope, where nobody else could write it. */
 async function takeReceipt({ log, receipts, sealing }: AppState, receipt: Json): Promise<void> {
   if (sealing.sealedPeer(asText(receipt.from))) log("msg", "receipt_live_ignored");
   else await receipts.handleReceipt(receipt);

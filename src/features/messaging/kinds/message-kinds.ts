@@ -46,7 +46,7 @@ export function quoteOf(message: Message): string {
   return cutQuote(message.viewOnce ? "View once message" : kindOf(message).quote(message));
 }
 
-/** Whoever writes a reply may quote more. */
+/** Cuts a quote to its longest length. Whoever writes a reply may quote more. */
 export function cutQuote(text: string): string {
   return text.slice(0, longestQuote).replace(/[\ud800-\udbff]$/, "");
 }

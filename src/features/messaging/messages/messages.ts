@@ -35,7 +35,7 @@ export class Messages extends Family {
     return this.app.until(() => this.#undecided === 0 || this.app.ended.aborted);
   }
 
-  /** Like all that the other side is told of, it fails and changes nothing when it can't be kept. */
+  /** Changes the text of a message. Like all of which the other side is told, it fails and changes nothing when it can't be kept. */
   async editMessage(conversation: Conversation, message: Message, newText: string): Promise<void> {
     const { blocks, linkCards, log, messageStore } = this.app;
     const { accountId, id } = conversation.contact;
@@ -98,7 +98,7 @@ export class Messages extends Family {
     });
   }
 
-  /** Some of an album would stay if the window were closed meanwhile, so it asks first. */
+  /** Does something with a message and its album. Some would stay if the window were closed meanwhile, so it asks first. */
   #withEachOf(...album: Parameters<typeof withEachOf>): Promise<void> {
     return this.app.media.handovers.during(() => withEachOf(...album));
   }
@@ -144,7 +144,7 @@ export class Messages extends Family {
     await secureStore.pendingDeletion.remove();
   }
 
-  /** From now on it can't be brought back. */
+  /** Carries out the deletion that waits. From now on it can't be brought back. */
   async commitPendingDelete(): Promise<void> {
     const pending = this.#takePending();
     if (!pending) return;

@@ -229,7 +229,7 @@ export class Receipts extends Family {
       });
   }
 
-  /** After a start, little more than the last message of a chat is loaded. */
+  /** The latest messages of a chat. After a start, little more than the last one is loaded. */
   async #latest(chat: string, loaded: Message[]): Promise<Message[]> {
     const { messages } = await this.app.messageStore.loadWindow(chat, true);
     return messages.length > 0 ? messages : loaded;

@@ -19,7 +19,7 @@ export const keyNotices = {
 export type KeyNotice = keyof typeof keyNotices;
 export const everyKeyNotice = Object.keys(keyNotices) as KeyNotice[];
 
-/** Whoever it is about may have been called otherwise then. */
+/** Whether a text is this notice. Whoever it is about may have been called otherwise then. */
 export function isNotice(kind: KeyNotice, text: string): boolean {
   const [before = "", after = ""] = keyNotices[kind]("\n").split("\n");
   return text.startsWith(before) && text.endsWith(after);

@@ -48,7 +48,7 @@ export class PeerBundles {
     this.#learnt.clear();
   }
 
-  /** There is news of the peer, so the next fetch doesn't wait. */
+  /** Has the next fetch not wait, since there is news of the peer. */
   markStale(peer: string): void {
     this.#fetches.forget(peer);
     this.#learnt.delete(peer);

@@ -105,7 +105,7 @@ export class PeerKeys extends Family {
     this.#noteKeyRefused(peer);
   }
 
-  /** Only for a key that the peer has published. */
+  /** Learns a peer's identity key. Only for one that they have published. */
   learnPeerIdKey(peer: string, key: string | undefined): void {
     const known = this.peerIdKeys.get(peer);
     if (!key || key === known || !this.admitsIdKey(peer, key)) return;

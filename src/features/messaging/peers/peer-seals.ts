@@ -34,7 +34,7 @@ export class PeerSeals {
     this.devices = { pv3: able("pv3"), sb2: able("sb2"), x3v2: able("x3v2"), gk1: able("gk1") };
   }
 
-  /** After a new connection the relay may know better. */
+  /** Ends the pauses between questions: after a new connection the relay may know better. */
   endPauses(): void {
     this.#answered.clear();
   }

@@ -130,7 +130,7 @@ export class Profile extends Family {
     this.profileChanged();
   }
 
-  /** Another device of the user knows this person, and has told them. */
+  /** Notes that another device of the user knows this person, and has told them the profile. */
   toldElsewhere(peer: string): void {
     const { avatarSent } = this.app.rows;
     if (!avatarSent.has(peer)) avatarSent.set(peer, this.#stampFor(peer));
@@ -183,7 +183,7 @@ export class Profile extends Family {
     log("push", "npk_sent", { to: shortId(peer), pair: true });
   }
 
-  /** One after the other, since there may be a thousand. */
+  /** Sends the profile to all for whom it is due, one after the other, since there may be a thousand. */
   async #sendToAll(isDue: (peer: string) => boolean = () => true): Promise<void> {
     for (const { contact } of this.app.conversations.all)
       if (contact.accountId && isDue(contact.accountId)) await this.sendAvatarTo(contact.accountId);
@@ -230,7 +230,7 @@ export class Profile extends Family {
     return { st: handles.myStatus ?? none("status"), ct: this.#callerTune || none("tune") };
   }
 
-  /** By which a profile is told from an earlier one. The path of a picture stands before the line. */
+  /** The mark by which a profile is told from an earlier one. The path of a picture stands before the line. */
   #stampFor(peer: string): string {
     const stamp = `${this.#pictureFor(peer)}|${this.app.handles.myStatus ?? ""}`;
     return this.#callerTune ? `${stamp}\n${this.#callerTune}` : stamp;

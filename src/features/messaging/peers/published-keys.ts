@@ -50,7 +50,7 @@ export class PublishedKeys {
     return told(await relay.putPqPrekey(prekey), "pq") && told(await relay.putCaps(), "caps") && isProven;
   }
 
-  /** Peers used a prekey that this device can't answer; without it they write in the classical way. */
+  /** Withdraws the post-quantum prekey: peers used one that this device can't answer, and without it they write in the classical way. */
   async withdraw(): Promise<void> {
     const { log, relay, secureStore } = this.app;
     if (this.#withdrawn) return;

@@ -68,7 +68,7 @@ export class Sealing extends Family {
     this.#renewedFor = signing;
   }
 
-  /** Whoever has a copy of the old one must not read on. Each person gets theirs with the next message. */
+  /** Makes a new key for previews: whoever has a copy of the old one must not read on. Each person gets it with the next message. */
   async renewPreviewKey(): Promise<void> {
     const key = previewCrypto.newNpkB64();
     await this.app.secureStore.npk.save(key);
@@ -86,7 +86,7 @@ export class Sealing extends Family {
     return keys.flatMap(([device, key]) => (!device || (theirs?.has(device) ?? true) ? key : [])).join(" ");
   }
 
-  /** A device of theirs has such a key. Gives whether it is new. */
+  /** Notes the key for previews of a device of theirs. Gives whether it is new. */
   async notePreviewKey(account: string, key: string, device = ""): Promise<boolean> {
     const { rows } = this.app;
     const known = rows.peerNpks.get(account);
@@ -99,7 +99,7 @@ export class Sealing extends Family {
     return true;
   }
 
-  /** Nobody has these keys yet, or knows whose they are. */
+  /** Announces the keys for sealing anew: nobody has them yet, or knows whose they are. */
   #announceAnew(): void {
     const { sealAnnounced } = this.app.rows;
     for (const peer of [...sealAnnounced.all.keys()]) sealAnnounced.delete(peer);
@@ -228,7 +228,7 @@ export class Sealing extends Family {
     this.#peers.learnPublished(peer, bundle, pq);
   }
 
-  /** Nobody has the key any more to open what would be sealed with the one that is known. */
+  /** Forgets the peer's key for sealing: since their move, nobody can open what would be sealed with it. */
   peerMoved(peer: string): void {
     this.app.rows.peerSealKems.delete(peer);
   }

@@ -382,7 +382,7 @@ export class Incoming extends Family {
     return fate;
   }
 
-  /** Otherwise it would come after each start, ahead of all that is new, for as long as the relay keeps it. */
+  /** Gives up an envelope that doesn't open. It would come after each start, ahead of all that is new, for as long as the relay keeps it. */
   #giveUpLater(relayId: string, from: string): void {
     const { clock, connection, ended, sessions } = this.app;
     const { letInAt } = connection;

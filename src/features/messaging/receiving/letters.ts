@@ -40,7 +40,7 @@ export class Letters {
     return !this.#placed.includes(relayId) && this.app.messageStore.hasLetter(relayId);
   }
 
-  /** Of which envelopes the letters were placed last. The relay may not have been told before the end. */
+  /** The ids of the envelopes whose letters were placed last. The relay may not have been told before the end. */
   placedLast(): Promise<readonly string[]> {
     return this.app.messageStore.loadPlacedLetters();
   }

@@ -173,7 +173,7 @@ async function rewrite(
   return true;
 }
 
-/** Eight code units, or one emoji that is joined of several. */
+/** Whether a reaction is short enough: eight code units, or one emoji that is joined of several. */
 export function fitsReaction(emoji: string): boolean {
   return emoji.length <= 8 || (emoji.length <= 16 && [...new Intl.Segmenter().segment(emoji)].length === 1);
 }

@@ -122,7 +122,7 @@ export function notifyOf(
   notices.maybeNotifyMessage(conversation, words, { wireId: message.wireId });
 }
 
-/** A repeat may forbid more than the message did at first. */
+/** Notes what a repeated message forbids. That may be more than at first. */
 async function noteWirePerms(
   app: AppState,
   conversation: Conversation,

@@ -185,8 +185,8 @@ export class FanOut extends Family {
   }
 
   /**
-   * Right after a start nobody has asked for them yet. Without them a body would take the session with the whole
-   * account, which the peer may have replaced by one with another of the user's devices.
+   * Whether the user's own devices are known. Right after a start nobody has asked for them yet. Without them a body would take the session
+   * with the whole account, which the peer may have replaced by one with another of the user's devices.
    */
   async #knowsOwnDevices(): Promise<boolean> {
     const { devices } = this.app;

@@ -27,7 +27,7 @@ export class NotSent {
     return isRefused(this.#fails.get(wire));
   }
 
-  /** A try has failed although there was a connection. */
+  /** Counts a try that has failed although there was a connection. */
   countFailure(wires: readonly string[]): void {
     const now = this.app.clock.now();
     // Beyond that number only the time counts, and there is nothing new to write.
@@ -50,7 +50,7 @@ export class NotSent {
     return this.#save();
   }
 
-  /** There was nobody to get it. */
+  /** Notes that there was nobody to get a message. */
   noteUnreached(wire: string): Promise<void> {
     this.#fails.set(wire, unreached);
     return this.#save();

@@ -177,7 +177,7 @@ export class Scheduled extends Family {
     this.app.changed();
   }
 
-  /** An earlier run may have ended right after that. */
+  /** Whether a scheduled text has left already: an earlier run may have ended right after that. */
   async #hasLeft({ cid, mid }: ScheduledSend): Promise<boolean> {
     return (await this.app.messageStore.knownWire(cid, mid, byUser)) !== undefined;
   }
@@ -203,7 +203,7 @@ export class Scheduled extends Family {
     log("msg", "schedule_fired", {});
   }
 
-  /** As the answered message is now: what its author has taken back or changed since must not be published again. */
+  /** The quote of the answered message as it is now: what its author has taken back or changed since must not be published again. */
   async #quoteFor(
     conversation: Conversation,
     { cid, ra, reply, rw }: ScheduledSend,
@@ -227,7 +227,7 @@ export class Scheduled extends Family {
     await this.app.secureStore.scheduledSends.save(this.scheduledSends);
   }
 
-  /** Before anything is changed, or what is stored would be lost. */
+  /** Reads what is stored before anything is changed, or it would be lost. */
   #ensureRead(): Promise<void> {
     this.#read ??= this.#readStored();
     return this.#read;

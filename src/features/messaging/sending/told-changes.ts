@@ -63,7 +63,7 @@ export class ToldChanges {
       this.#told = [...this.#told, { item, ctl, at: connection.sharedNow }].slice(-mostRemembered);
   }
 
-  /** By this device, or by another one of the user, which may be gone when somebody asks. */
+  /** Notes that the user has taken a message back, on this device or on another one, which may be gone when somebody asks. */
   noteUnsent(chat: string, wire: string): void {
     const { connection, rows } = this.app;
     const all = [...(rows.unsent.get(chat) ?? []), [wire, connection.sharedNow] as const];

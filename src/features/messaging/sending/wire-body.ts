@@ -2,7 +2,7 @@ import { utf8 } from "#crypto/primitives/encoding.ts";
 import { linkPreviewToJson } from "#records/cards/link-preview.ts";
 import { changeable, type Json, type Message, noCopy, noForward, noSave } from "#records/message.ts";
 
-/** As it is encrypted: keys keep the order in which they were put in, and what is undefined stays out. */
+/** The bytes of a body as it is encrypted: keys keep the order in which they were put in, and what is undefined stays out. */
 export function bodyBytes(body: Json): Uint8Array {
   return utf8(JSON.stringify(body));
 }

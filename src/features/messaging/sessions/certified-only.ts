@@ -97,8 +97,8 @@ export class CertifiedOnly {
   }
 
   /**
-   * Certificates are signed with both of an account's signing keys, and the safety number covers only the second one. So without that, a relay
-   * could make certificates up, and people would compare their numbers in vain.
+   * Whether a peer can be asked for certified sessions only. Certificates are signed with both of an account's signing keys, and the safety
+   * number covers only the second one. So without that, a relay could make certificates up, and people would compare their numbers in vain.
    */
   isPossible(peer: string): boolean {
     const { peerKeys, relayAccountId } = this.app;
@@ -124,7 +124,7 @@ export class CertifiedOnly {
     rows.olderStarts.set(peer, new Map(known).set(device, keys));
   }
 
-  /** Something has come from a device in such a session, so it can be told the same. */
+  /** Called when something has come from a device in a certified session, so that it can be told the same. */
   heard(peer: string, device: string): void {
     const { gate, relayAccountId, rows, sealing } = this.app;
     const isPromised = this.isPromised(peer, device);
@@ -211,7 +211,7 @@ export class CertifiedOnly {
     return this.app.rows.certifiedDevices.get(this.app.relayAccountId ?? "")?.has(device) === true;
   }
 
-  /** That device of the user has written in a certified session, though it may yet have to say that it always does. */
+  /** Whether an own device has written in a certified session, though it may yet have to say that it always does. */
   #isAble(device: string): boolean {
     return this.#hasSaid(device) || this.isPromised(this.app.relayAccountId ?? "", device);
   }

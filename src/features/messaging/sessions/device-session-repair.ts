@@ -73,7 +73,7 @@ export class DeviceSessionRepair {
     return !this.#fallbacks.isDue(address);
   }
 
-  /** A device's envelope opened, in the session that is in use or in the one before. */
+  /** Called when a device's envelope has opened, in the session that is in use or in the one before. */
   opened(address: string, { inUse }: { inUse: boolean }): void {
     if (inUse) this.#rekeyTries.delete(address);
     this.#silentSinceRestart.delete(address);
@@ -145,7 +145,7 @@ export class DeviceSessionRepair {
   }
 
   /**
-   * A device whose data folder was set back can't read the question either, and nothing more may come from it for days: what its
+   * Asks once more. A device whose data folder was set back can't read the question either, and nothing more may come from it for days: what its
    * user writes in groups goes out under a chain, which this device may lack for the same reason.
    */
   #insist(peer: string, device: string): void {
@@ -175,7 +175,7 @@ export class DeviceSessionRepair {
     });
   }
 
-  /** Whoever has no chat here gets none by it, and learns nothing about this account. */
+  /** Asks for a repair. Whoever has no chat here gets none by it, and learns nothing about this account. */
   async #ask(peer: string, ctl: Json): Promise<void> {
     const { controls, relayAccountId, selfSync } = this.app;
     if (peer === relayAccountId) await selfSync.selfCtlSent(ctl);

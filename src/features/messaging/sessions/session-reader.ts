@@ -141,7 +141,7 @@ export class SessionReader {
     return { why: "failed" };
   }
 
-  /** Strangers are as many as somebody wants. */
+  /** Whether a peer's session may skip that many messages, which takes time. Strangers are as many as somebody wants. */
   #mayLeap(peer: string): boolean {
     return (
       this.app.gate.admits(peer, "member") && leapsAtOnce.some((turn) => this.#leaps.take(`${peer}|${turn}`))

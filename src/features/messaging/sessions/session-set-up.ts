@@ -27,7 +27,7 @@ export class SessionSetUp {
 
   constructor(private readonly app: AppState) {}
 
-  /** With the keys that the peer's account has published. An upgrade never makes a classical session. */
+  /** Begins a session with the keys that the peer's account has published. An upgrade never makes a classical one. */
   async initiateAccountSession(peer: string, { upgrade = false } = {}): Promise<RatchetSession | undefined> {
     const { identity, log, peerDevices } = this.app;
     if (!identity) return undefined;
@@ -102,7 +102,7 @@ export class SessionSetUp {
     }
   }
 
-  /** Whoever has once shown a post-quantum prekey has one. */
+  /** The peer's post-quantum prekey. Whoever has once shown one has one. */
   async #pinnedPq(peer: string): Promise<PeerPq | "missing" | undefined> {
     const { peerDevices, peerKeys } = this.app;
     if (!(await peerKeys.pqPinHolds(peer))) return undefined;
@@ -119,7 +119,7 @@ export class SessionSetUp {
     return initiate(identity, { identity: theirs, signed, ofDevice: true, pq }, this.app.clock.now());
   }
 
-  /** Between two certified devices; the best there is. */
+  /** Begins a session between two certified devices, which is the best there is. */
   async initiateV2(
     peer: string,
     device: string,

@@ -116,7 +116,7 @@ export class SessionWriter {
     return message !== undefined && gate.mayLeave(about.chat, message);
   }
 
-  /** Without the pinned keys, a session could be begun with whomever the relay names. */
+  /** Whether sessions may be begun. Without the pinned keys, that could be with whomever the relay names. */
   get #mayWrite(): boolean {
     return this.app.identity !== undefined && this.app.rows.isOpen;
   }
@@ -158,7 +158,7 @@ export class SessionWriter {
   }
 }
 
-/** Only once its first message has left does the peer know of a session. */
+/** The session, if the peer knows of it: its first message has left. */
 function begun(live: RatchetSession | undefined): RatchetSession | undefined {
   return live?.pending ? undefined : live;
 }

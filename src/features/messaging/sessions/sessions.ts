@@ -40,7 +40,7 @@ export class Sessions extends Family {
     if (accountId) await this.forget(accountId);
   }
 
-  /** By address, as far as they were used in this run. */
+  /** The sessions by address, as far as they were used in this run. */
   get liveSessions(): ReadonlyMap<string, RatchetSession> {
     return this.#kept.live;
   }
@@ -159,7 +159,7 @@ export class Sessions extends Family {
     });
   }
 
-  /** To peers it is somebody else's account, with whom they have no session. */
+  /** Drops all sessions: to peers, the new account is somebody else's, with whom they have none. */
   override accountReplaced(): Promise<void> {
     return this.#retireAll("", () => true);
   }

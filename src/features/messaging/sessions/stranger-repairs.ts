@@ -45,7 +45,7 @@ export class StrangerRepairs {
     await repair();
   }
 
-  /** A clock that was set back ends the day. */
+  /** Whether a stranger's repair is due, which happens once a day. A clock that was set back ends the day. */
   #isDue(peer: string): boolean {
     const passed =
       this.app.clock.now() - (this.app.rows.strangersRepaired.get(peer) ?? Number.NEGATIVE_INFINITY);

@@ -35,7 +35,7 @@ export class UnreadableEnvelopes {
     if (devices.ownDevices.length > 1 && this.#records.take("own")) await devices.ensureDeviceRecord();
   }
 
-  /** Whoever writes to the account as a whole may not know that it has several devices. */
+  /** Tells the peer the account's devices: whoever writes to it as a whole may not know that it has several. */
   nudgeDevlist(peer: string): void {
     const { devices, log } = this.app;
     if (devices.ownDevices.length < 2 || !this.#nudges.take(peer)) return;

@@ -111,7 +111,7 @@ export class OrgDirectory extends Family {
     if (this.app.identity) await orgs.amend({ only: this.onlyWith(orgs.myMark64) });
   }
 
-  /** An organisation may have thousands of people, each with texts to open, and the window has to stay alive. */
+  /** Reads all people in pieces: an organisation may have thousands, each with texts to open, and the window has to stay alive. */
   async #readAll(items: unknown, read: typeof readPerson): Promise<OrgPerson[]> {
     const { membership } = this.app.orgs;
     if (!membership) return [];

@@ -54,7 +54,7 @@ export class OrgDuties extends Family {
     if (key instanceof Uint8Array) await this.app.orgs.keepArchiveKey(toBase64(key));
   }
 
-  /** Of a member's backups, or why this admin can't open them. */
+  /** The key of a member's backups, or why this admin can't open them. */
   archiveKeyOf({ escrow }: OrgPerson): Uint8Array | string {
     const { word } = this.app.program.platform.device;
     if (!this.backupPair)
@@ -140,7 +140,7 @@ export class OrgDuties extends Family {
     return this.app.aside("org_rewrap_fail", service.ask(orgRequests.keyWraps(by, nothing)));
   }
 
-  /** Whoever made the key isn't an admin any more, and members take it from a present one only. */
+  /** Vouches for the key for backups: whoever made it isn't an admin any more, and members take it from a present one only. */
   async #vouchFor(by: OrgSigner, pub: string): Promise<void> {
     await this.app.orgs.service.ask(orgRequests.backupKey(by, pub));
     this.backupPub = pub;
@@ -197,7 +197,7 @@ export class OrgDuties extends Family {
   }
 }
 
-/** Only a box for which its owner has signed: the service could put its own in the place of any. */
+/** The person's box, if its owner has signed for it: the service could put its own in the place of any. */
 function boxIn(person: OrgPerson, org: string): string | undefined {
   const { box, boxSig, mark } = person;
   if (!isVouched(person) || !box || !boxSig) return undefined;

@@ -38,7 +38,7 @@ export class OrgEnding extends Family {
     if (this.app.orgs.membership) this.#others = await lastInWithOthers(this.app);
   }
 
-  /** After a start, and after each lock, behind which nobody could ask. */
+  /** Asks the organisation after a start, and after each lock, behind which nobody could. */
   override storeOpened(): void {
     this.#askSoon();
   }
@@ -116,7 +116,10 @@ export class OrgEnding extends Family {
     return isDoubtful && seen > 0 && this.#mayWipe ? this.#leaseEnd : undefined;
   }
 
-  /** Work accounts are always made in slots of their own. The user's first account is never an organisation's to wipe. */
+  /**
+   * Whether this account may be wiped here. Work accounts are always made in slots of their own; the user's first one is never an
+   * organisation's to wipe.
+   */
   get #mayWipe(): boolean {
     const { slot } = this.app;
     return slot !== "" && slot !== signedOut;
@@ -133,7 +136,7 @@ export class OrgEnding extends Family {
     await this.selfDestruct();
   }
 
-  /** With what was written since the last backup. After that, the account has no place for them any more. */
+  /** Completes the archive with what was written since the last backup. After that, the account has no place for one any more. */
   async #completeArchive(): Promise<void> {
     const { backups, clock, orgs } = this.app;
     if (!orgs.archiveOn) return;

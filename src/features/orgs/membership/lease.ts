@@ -16,7 +16,7 @@ export interface LastIn {
   readonly lead: number;
 }
 
-/** Until then, the account may do without its organisation. The computer isn't away while others of its accounts are at the same relay. */
+/** Until when the account may do without its organisation. The computer isn't away while others of its accounts are at the same relay. */
 export function leaseEnd(
   { leaseDays, seen }: Pick<OrgMembership, "leaseDays" | "seen">,
   others: LastIn,

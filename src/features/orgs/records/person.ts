@@ -36,7 +36,7 @@ export function personName({ handle, label }: OrgPerson): string | undefined {
   return label || (handle && `:${handle}`);
 }
 
-/** Whoever comes back without their words is there twice, and only one of the two may go. */
+/** Whether somebody else has the same name. Whoever comes back without their words is there twice, and only one of the two may go. */
 export function sharesName(person: OrgPerson, people: readonly OrgPerson[]): boolean {
   const name = personName(person);
   return people.some((other) => other.mark !== person.mark && personName(other) === name);

@@ -38,7 +38,7 @@ export function longestTimerOf({ disappear_s: seconds }: OrgRules): number {
   return typeof seconds === "number" && seconds > 0 ? Math.trunc(seconds) : 0;
 }
 
-/** A timer that is off becomes the longest one. */
+/** A timer within the longest one. One that is off becomes that. */
 export function capped(seconds: number, longest: number): number {
   return longest > 0 && (seconds <= 0 || seconds > longest) ? longest : seconds;
 }

@@ -64,7 +64,7 @@ function NoOrganisation() {
   );
 }
 
-/** On a device to which only the rules have come. */
+/** Shows the organisation on a device to which only its rules have come. */
 function OrganisationElsewhere({ name, rules }: ToldMembership) {
   const { word } = usePlace().app.program.platform.device;
   const mayEnter = useApp(({ orgs }) => orgs.admission !== undefined);

@@ -44,7 +44,7 @@ export const block = v.union([
   ),
 ]);
 
-/** As it stands in the book, which may have it from an earlier version. */
+/** Reads a block as it stands in the book, which may have it from an earlier version. */
 export function readBlock(told: unknown): Block {
   return v.parse(block, told);
 }

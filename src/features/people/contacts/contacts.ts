@@ -67,7 +67,7 @@ export class Contacts extends Family {
     }
   }
 
-  /** Somebody who is added again begins with the usual ringtone. */
+  /** Forgets a contact's ringtone with their chat: somebody who is added again begins with the usual one. */
   override async chatDeleted({ contact: { accountId = "" } }: Conversation): Promise<void> {
     if (this.contactRingtones.delete(accountId))
       await this.app.secureStore.contactRingtones.keep(this.contactRingtones);

@@ -20,7 +20,7 @@ export async function meetAgain(app: AppState, account: string): Promise<boolean
   return hasMet;
 }
 
-/** Under which other ids the user knows whoever has these keys. */
+/** The other ids under which the user knows whoever has these keys. */
 async function formerIdsOf(app: AppState, account: string): Promise<string[]> {
   const { contacts, relayAccountId, rows } = app;
   const { falseSigningKeys, peerDeviceLists, peerIdKeys, peerPqSigningKeys, peerSigningKeys } = rows;

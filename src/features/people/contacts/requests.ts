@@ -10,7 +10,7 @@ export class Requests extends Family {
     this.requestIds = await this.app.secureStore.requests.read();
   }
 
-  /** Without its chat a request is none, or whoever is added later would still have to ask. */
+  /** Drops a request with its chat, or whoever is added later would still have to ask. */
   override async chatDeleted({ contact: { accountId } }: Conversation): Promise<void> {
     if (accountId) await this.#forget(accountId);
   }

@@ -162,7 +162,7 @@ export class Knocks extends Family {
     if (book) void discovery.lookup.quietLookupForKnocks(book);
   }
 
-  /** Not from the user, from somebody whose messages are blocked, or from a contact. */
+  /** Whether a hello is welcome: not from the user, from somebody whose messages are blocked, or from a contact. */
   #isWelcome(account: string): boolean {
     const { blocks, contacts, relayAccountId, requests } = this.app;
     if (!isValidAccountId(account) || account !== account.toLowerCase() || account === relayAccountId)

@@ -36,7 +36,7 @@ export function autoHandle(): string {
   return `Friend${twoDigits()}`;
 }
 
-/** An empty status line is none. */
+/** A status line without blanks around it. An empty one is none. */
 export function plainStatus(text: string | undefined): string | undefined {
   return text?.trim().slice(0, longestStatus) || undefined;
 }

@@ -96,7 +96,7 @@ export class Handles extends Family {
     this.app.profile.profileChanged();
   }
 
-  /** As another device of the user has it, which tells people. */
+  /** Takes over what another device of the user has chosen, which also tells people. */
   followStatus(status: string | undefined): Promise<void> {
     return this.app.profile.follow(() => this.#keepStatus(status));
   }
@@ -136,7 +136,7 @@ export class Handles extends Family {
     if (this.peerHandles.get(account) !== officialHandle) this.#keepHandle(account, officialHandle);
   }
 
-  /** A message without a status leaves the known one as it is. */
+  /** Learns a peer's status. A message without one leaves the known one as it is. */
   learnStatus(peer: string, hint: string | undefined): void {
     if (hint === undefined) return;
     if (!this.app.rows.peerStatuses.set(peer, plainStatus(hint))) return;

@@ -13,7 +13,7 @@ export class AvatarFiles extends Family {
     for (const [name, key] of await secureStore.avatarKeys.read()) storage.avatarKeys.set(name, key);
   }
 
-  /** Views remember pictures by their paths, so no name is given twice, also within one millisecond. */
+  /** Seals a picture under a new name. Views remember pictures by their paths, so no name is given twice, also within one millisecond. */
   async sealProfileImage(prefix: string, bytes: Uint8Array): Promise<KeptAvatar> {
     const { clock, storage } = this.app;
     for (;;) {
@@ -68,7 +68,7 @@ export class AvatarFiles extends Family {
   }
 }
 
-/** Pictures that earlier versions stored aren't encrypted. */
+/** Whether a picture is encrypted. Those that earlier versions stored aren't. */
 export function isSealed(path: string): boolean {
   return path.endsWith(".enc");
 }

@@ -73,7 +73,7 @@ export class Avatars extends Door {
     this.app.log("profile", "avatar_set", { bytes: bytes.length });
   }
 
-  /** As another device of the user has it, which tells people. Not once the user has decided otherwise. */
+  /** Takes over what another device of the user has chosen, which also tells people. Not once the user has decided otherwise. */
   followMine(picture: KeptAvatar | undefined, isWanted: () => boolean): Promise<void> {
     return this.#changes.run(async () => {
       const old = this.#myAvatarPath;

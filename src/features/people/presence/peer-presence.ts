@@ -93,7 +93,7 @@ export class PeerPresence {
     this.#info = on ? { online: true, lastSeen: this.lastSeen } : this.#gone();
   }
 
-  /** A relay's clock that was ahead has been set right. By its old times, nothing new would count for hours. */
+  /** Drops times from when the relay's clock was ahead: by them, nothing new would count for hours. */
   #comeBackTo(now: number): void {
     if (isAhead(this.#wordAt, now)) this.#wordAt = 0;
     if (isAhead(this.#onlineAt, now)) this.#onlineAt = now;

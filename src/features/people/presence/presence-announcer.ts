@@ -78,7 +78,7 @@ export class PresenceAnnouncer extends Family {
     await this.#send(relayAccountId, word, true);
   }
 
-  /** Another device of the user has told these people "offline". */
+  /** Tells these people how it is now, since another device of the user has told them "offline". */
   answerSibling(told: readonly (string | undefined)[]): void {
     for (const account of told) if (account !== undefined) this.announceOnline(account);
   }
@@ -102,7 +102,7 @@ export class PresenceAnnouncer extends Family {
     if (this.app.presence.inForeground && this.#answered.take(account)) this.announceOnline(account);
   }
 
-  /** Without a connection nothing is said: it would be out of date when it left. */
+  /** Whether somebody can be told now. Without a connection nothing is said: it would be out of date when it left. */
   #reaches(account: string): boolean {
     const { connection, gate } = this.app;
     return connection.channelJoined && gate.admits(account);

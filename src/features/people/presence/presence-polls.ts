@@ -75,7 +75,7 @@ export class PresencePolls extends Family {
     if (online) this.#counts.online++;
   }
 
-  /** Questions that waited for a connection would push out frames that matter. */
+  /** Whether the relay may be asked. Questions that waited for a connection would push out frames that matter. */
   get #mayPoll(): boolean {
     return this.app.presence.inForeground && this.app.connection.channelJoined;
   }

@@ -56,7 +56,7 @@ export class Reports extends Family {
     }
   }
 
-  /** As many as a report may have, the newest first. */
+  /** The newest messages, as many as a report may have. */
   async #newest({ contact }: Conversation, part: ReportedPart): Promise<ReportedMessage[]> {
     const { messageStore } = this.app;
     const found: ReportedMessage[] = [];

@@ -70,7 +70,7 @@ export class LostDevice extends Family {
     return account && code && lostProof(code, account);
   }
 
-  /** With those for devices that have missed moves to new words. */
+  /** The proofs for lost devices, with those for devices that have missed moves to new words. */
   async lostProofs(): Promise<Proofs> {
     const former = await this.app.secureStore.formerKeys.read();
     return { proof: await this.lostProof(), former: former.map(({ lost }) => lost) };
@@ -146,7 +146,7 @@ export class LostDevice extends Family {
     return this.#checking;
   }
 
-  /** A connected device is told by itself. */
+  /** Asks whether this device was reported lost, unless it is connected: then it is told. */
   async checkInBackground(): Promise<void> {
     if (!this.app.connection.channelJoined) await this.checkLostQuietly(alone);
   }

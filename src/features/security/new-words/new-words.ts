@@ -139,7 +139,7 @@ export class NewWords extends Family {
     this.app.changed();
   }
 
-  /** New keys have come on this connection. */
+  /** Whether new keys have come on this connection. */
   get hasJustMoved(): boolean {
     return this.#movedOn !== undefined && this.#movedOn === this.app.relayChannel;
   }
@@ -216,7 +216,7 @@ export class NewWords extends Family {
     this.app.changed();
   }
 
-  /** After each refresh of the devices, for as long as something is owed. */
+  /** Hands out the new keys. Called after each refresh of the devices, for as long as something is owed. */
   async carryOut(): Promise<void> {
     if (await this.app.secureStore.rotationKeysOwed.read()) await this.#carrying.run();
   }

@@ -66,7 +66,7 @@ export class Onboarding extends Family {
     await settings.set("connectedMode", true);
   }
 
-  /** That page lies over the lock, behind which its button can't ask. After it, the relay says so again. */
+  /** Closes the page about the region: it lies over the lock, behind which its button can't ask. After it, the relay says so again. */
   override storeClosed(): void {
     this.regionUnavailable = false;
   }
@@ -144,7 +144,7 @@ export class Onboarding extends Family {
     await secureStore.phraseNudgeOff.remove();
   }
 
-  /** Words that are stored already stay. */
+  /** Makes the identity of a new account. Words that are stored already stay. */
   async generateIdentity(): Promise<void> {
     const { connection, log, secureStore, settings, storeBoot } = this.app;
     const words = await this.#storedWords();

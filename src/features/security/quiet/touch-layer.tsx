@@ -50,7 +50,7 @@ function isTap(down: PointerEvent, up: PointerEvent): boolean {
   return up.timeStamp - down.timeStamp <= longestTap && moved <= widestTap && innerWidth * innerHeight > 0;
 }
 
-/** By its place and not by the event's target, since a pad that is disabled is no target. */
+/** Whether a press was on the PIN pad, by its place and not by the event's target: a pad that is disabled is no target. */
 function isOnPinPad({ clientX: x, clientY: y }: PointerEvent): boolean {
   return [...document.querySelectorAll("[data-pin-pad]")].some((pad) => {
     const { bottom, left, right, top } = pad.getBoundingClientRect();

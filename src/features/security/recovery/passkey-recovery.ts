@@ -144,7 +144,7 @@ export class PasskeyRecovery extends Family {
     return words;
   }
 
-  /** After the account has moved to new words. Gives why it didn't work. */
+  /** Seals the new words for the passkey, after the account has moved to them. Gives why it didn't work. */
   async resealPasskeyWords(): Promise<string | undefined> {
     const { log, secureStore } = this.app;
     if (this.#cred === undefined) return undefined;

@@ -403,7 +403,7 @@ export class Pieces extends Family {
       );
   }
 
-  /** In the chat with this person, if there is one. */
+  /** Puts a notice into the chat with this person, if there is one. */
   #notice(account: string | undefined, textFor: (name: string) => string): void {
     const chat = this.app.conversations.byAccount(account ?? "");
     if (chat) this.app.outgoing.insertSystemNotice(chat, textFor(this.#nameOf(chat)));

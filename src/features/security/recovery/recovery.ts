@@ -40,7 +40,7 @@ export class Recovery extends Door {
     this.app.changed();
   }
 
-  /** Nobody has said yet that they wrote the words down. */
+  /** Whether nobody has said yet that they wrote the words down. */
   get phraseNeedsSaving(): boolean {
     const { devices, onboarding } = this.app;
     return onboarding.onboarded && onboarding.phrasePendingSince !== undefined && !devices.linkedWithoutWords;

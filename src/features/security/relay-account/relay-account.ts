@@ -27,7 +27,7 @@ export class RelayAccount extends Family {
     this.app.changed();
   }
 
-  /** Other words have other accounts. */
+  /** Forgets the account at the relay: other words have others. */
   override async accountForgotten(): Promise<void> {
     this.isUnknown = false;
     if (this.#toldOf.length === 0) return;

@@ -280,7 +280,7 @@ export async function loginOrRegister(
   return login;
 }
 
-/** With what the account is let in. Another relay than before may call it otherwise. */
+/** Keeps what lets the account in. Another relay than before may call it otherwise. */
 export async function keepLogin(app: AppState, { accountId, token }: RelayLogin): Promise<void> {
   await app.relayAccount.noteAccount(accountId);
   await app.secureStore.saveAccount(accountId, token);

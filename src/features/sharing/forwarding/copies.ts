@@ -131,7 +131,7 @@ async function picture(
   return bytes && app.media.sending.sendImage(to, bytes, contentType, mediaName, { ...how, kind });
 }
 
-/** From file to file, so that it is never in memory. */
+/** Forwards a large file from file to file, so that it is never in memory. */
 async function forwardLarge(
   app: AppState,
   to: Conversation,

@@ -73,7 +73,7 @@ export class ShareIn extends Family {
     return this.#sending ? "sending" : undefined;
   }
 
-  /** Behind the lock they stay where they are. */
+  /** Takes what other programs have handed over. Behind the lock it stays where it is. */
   async #takeHanded(): Promise<void> {
     const { ended, rows, start, storeBoot } = this.app;
     await this.app.until(() => ended.aborted || (storeBoot.isOpen && rows.isOpen && !start.isClosed));

@@ -97,7 +97,7 @@ export class WaitingItems extends Family {
     return { ...item, name: name || item.name, size: bytes.length, mime: mimeOf(chosen, picture), key };
   }
 
-  /** By way of a plain copy in "tmp", so that it is never in memory. */
+  /** Seals a large file by way of a plain copy in "tmp", so that it is never in memory. */
   async #sealLarge(file: ChosenFile, sealed: string, signal: AbortSignal): Promise<string> {
     const { program, storage } = this.app;
     const plain = await storage.newScratchFile(file.name);

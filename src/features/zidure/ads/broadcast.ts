@@ -50,7 +50,7 @@ export function withBroadcast<Item, Tile>(
   return [...items.slice(0, rowsBefore), tile, ...items.slice(rowsBefore)];
 }
 
-/** Among posts, which have no card of their own. */
+/** Tells a broadcast among posts, which have no card of their own. */
 export function isBroadcast(item: object): item is Broadcast {
   return "card" in item;
 }

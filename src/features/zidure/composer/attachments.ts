@@ -161,7 +161,7 @@ export class Attachments {
     }
   }
 
-  /** From a plain copy, which is this draft's from now on. */
+  /** Makes an attached clip from a plain copy, which is this draft's from now on. */
   async clipOf(path: string, durationMs: number, id = newId()): Promise<AttachedClip> {
     const { files, videos } = this.here.app.program.platform;
     const drawn = videos.poster(await files.addressOf(path, "video/mp4")).catch(() => undefined);

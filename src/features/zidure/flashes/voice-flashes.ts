@@ -165,7 +165,7 @@ export class VoiceFlashes extends Family {
     }
   }
 
-  /** Without what has ended since it was loaded, and without those whom the user has muted, blocked or left meanwhile. */
+  /** The loaded Flashes without what has ended since, and without those of people whom the user has muted, blocked or left meanwhile. */
   #live(): Flash[] {
     const { follows, posts, profile } = this.app.zidure;
     const now = this.app.connection.toldByRelay;

@@ -5,7 +5,7 @@ import { isUnfit, mostInPicture } from "./prepare-echo-image.ts";
 
 const longest = 480;
 
-/** By its first bytes, whatever its file is called. */
+/** Whether this is a GIF, by its first bytes, whatever its file is called. */
 export function isGifBytes(bytes: Uint8Array): boolean {
   return bytes.length >= 7 && /^GIF8[79]a$/.test(String.fromCharCode(...bytes.subarray(0, 6)));
 }

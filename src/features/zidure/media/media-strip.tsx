@@ -27,7 +27,7 @@ export function MediaStrip({ pages, height }: MediaStripProps) {
   const count = pages.length;
   if (count === 0) return null;
 
-  /** In languages from right to left the place of a scroller is negative. */
+  /** Finds the page in sight. In languages from right to left the place of a scroller is negative. */
   function settle(): void {
     const { clientWidth = 0, scrollLeft = 0 } = strip.current ?? {};
     if (clientWidth > 0) setPage(Math.min(count - 1, Math.round(Math.abs(scrollLeft) / clientWidth)));

@@ -89,7 +89,7 @@ export class PublicPictures extends Family {
     return this.app.zidure.access.apiIn(echo);
   }
 
-  /** Whoever turns from clip to clip looks at each once, so only the one that plays is in memory. */
+  /** Keeps a fetched file in memory, but no clip: whoever turns from one to the next looks at each once. */
   #cache(address: string, file: PublicFile): void {
     if (file.type === "video/mp4" || file.bytes.length > mostOfOne) return;
     this.#cached.set(address, file);

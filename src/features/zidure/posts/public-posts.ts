@@ -120,14 +120,14 @@ export class PublicPosts extends Keeper {
     this.app.changed();
   }
 
-  /** A refresh may have brought it already. */
+  /** Adds a post, which a refresh may have brought already. */
   add(echo: string, post: EchoPost): void {
     this.#posts.set(echo, [...this.of(echo).filter(({ id }) => id !== post.id), post]);
     this.#noteSpoken(echo, [post]);
     this.app.changed();
   }
 
-  /** Whoever has it open reads on. */
+  /** An echo isn't followed any more. Whoever has it open reads on. */
   unfollowed(id: string, echo: PublicEcho | undefined): void {
     if (echo && this.#readers.has(id)) this.#reading.set(id, echo);
     else this.forget(id);
@@ -322,7 +322,7 @@ export class PublicPosts extends Keeper {
     }
   }
 
-  /** Somebody reads it, or it is the user's own profile, which they see as a whole. */
+  /** Whether somebody reads an echo, or it is the user's own profile, which they see as a whole. */
   #isOpen(echo: string): boolean {
     return this.#readers.has(echo) || this.viewingEcho === echo || this.app.zidure.profile.myVoiceId === echo;
   }

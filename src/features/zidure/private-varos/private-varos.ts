@@ -52,7 +52,7 @@ export class PrivateVaros extends Family {
     return this.app.conversations.all.filter(({ group }) => group?.echo);
   }
 
-  /** A late message mustn't bring back what the user has just left. */
+  /** Whether the user has just left a Varo, which a late message mustn't bring back. */
   hasFaded(groupId: string): boolean {
     return this.#faded.has(groupId);
   }

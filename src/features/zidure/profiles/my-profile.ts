@@ -347,7 +347,7 @@ export class MyProfile extends Keeper {
     return found;
   }
 
-  /** Under the id that its key would have, else by the key itself: one that came from former words has another id. */
+  /** Looks a profile up under the id that its key would have, else by the key itself: one that came from former words has another id. */
   async #find({ id, pub }: { id: string; pub: string }): Promise<PublicEcho | undefined> {
     const { voiceApi } = this.app.zidure.access;
     const isMine = (echo: PublicEcho | undefined) =>
@@ -473,7 +473,10 @@ export class MyProfile extends Keeper {
     inbox.profileGone(deleted);
   }
 
-  /** Without a line, or cut off by the lock, it is tried again when the relay lets this device in. */
+  /**
+   * Takes back what was said under a deleted name. Without a line, or cut off by the lock, it is tried again when the relay lets this
+   * device in.
+   */
   async #takeBack(): Promise<void> {
     const { ended, storeBoot } = this.app;
     // Before that, no community is known here.
@@ -546,7 +549,7 @@ export class MyProfile extends Keeper {
   }
 }
 
-/** After any other failure, the service may have done what it was asked all the same. */
+/** Whether the service has refused it. After any other failure, it may have done what it was asked all the same. */
 function isRefusal(error: unknown): error is EchoApiError {
   return error instanceof EchoApiError && error.status < 500;
 }

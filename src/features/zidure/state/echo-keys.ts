@@ -39,7 +39,7 @@ export class EchoKeys extends Family {
     return this.#ring?.box;
   }
 
-  /** From which whatever else is public is derived. */
+  /** The secret from which all other public keys are derived. */
   get echoSecret(): Uint8Array | undefined {
     return this.#ring?.secret;
   }

@@ -281,7 +281,7 @@ export class EchoesV4 extends Keeper {
     }
   }
 
-  /** In the order in which they were seen, so that the first is always the oldest. */
+  /** Forgets old marks of seen posts. They stay in the order in which they were seen, so that the first is always the oldest. */
   #trimSeen(): void {
     const limit = this.app.clock.now() - longestSeen;
     const marks = [...this.#seen.value]

@@ -63,7 +63,7 @@ export class Wallet extends Keeper {
       this.app.aside("velm_refresh_fail", this.refreshBalance());
   }
 
-  /** Whoever still has the former keys may know the id that the wallet had with them. */
+  /** Gives the wallet a new id after a move: whoever still has the former keys may know the one that it had with them. */
   override async keysLeft(): Promise<void> {
     if (this.id === undefined) return;
     await this.#ownId();

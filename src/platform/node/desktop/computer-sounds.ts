@@ -79,7 +79,7 @@ export class ComputerSounds {
     return [...linux, "/System/Library/Sounds", ...(SystemRoot ? [join(SystemRoot, "Media")] : [])];
   }
 
-  /** Browsers don't play what macOS has. */
+  /** Converts a sound, since browsers don't play what macOS has. */
   async #asWave(path: string): Promise<Uint8Array | undefined> {
     const folder = await mkdtemp(join(tmpdir(), "velmura-sound-"));
     try {

@@ -56,7 +56,7 @@ export class NodeContacts implements SystemContacts {
     return this.machine.ask(evolution, mac);
   }
 
-  /** On macOS, new cards would travel to the user's online account. */
+  /** Whether the system can have a book of Velmura's own. On macOS, new cards would travel to the user's online account. */
   async canKeepCards(): Promise<boolean> {
     return (await this.machine.ask(hasEvolution)) ?? false;
   }

@@ -28,7 +28,7 @@ export function renameSync(from: string, to: string): void {
   }
 }
 
-/** Throws what no further try would mend. */
+/** How long to wait before the next try. Throws what no further try would mend. */
 function pauseAfter(error: unknown, tries: number): number {
   const pause = pauses[tries];
   const { code = "" } = error as NodeJS.ErrnoException;

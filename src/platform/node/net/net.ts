@@ -320,7 +320,7 @@ export class NodeSocket implements Socket {
     return this.#raw;
   }
 
-  /** Not by the stream's own iterator, which would end the connection when it is left for TLS. */
+  /** Reads the next bytes, not by the stream's own iterator, which would end the connection when it is left for TLS. */
   async read(): Promise<Uint8Array | undefined> {
     for (;;) {
       const piece: Buffer | null = this.#raw.read();

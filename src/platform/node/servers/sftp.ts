@@ -35,7 +35,7 @@ export async function openSftp(parts: ServerParts, to: SftpLogin): Promise<SftpS
   }
 }
 
-/** A server may let somebody in, and then say nothing. */
+/** Begins SFTP within a time limit: a server may let somebody in, and then say nothing. */
 async function filesOf(
   { clock }: ServerParts,
   client: Client,
@@ -222,7 +222,7 @@ class NodeSftp implements SftpSession {
     }
   }
 
-  /** A server may give less than it was asked for. */
+  /** Reads a part of a file as a whole, though a server may give less than it was asked for. */
   async #readAll(source: Buffer, from: number, length: number): Promise<Uint8Array> {
     const bytes = Buffer.alloc(length);
     for (let read = 0; read < length; ) {

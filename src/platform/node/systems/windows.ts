@@ -151,7 +151,7 @@ function escaped(text: string): string {
     .replaceAll('"', "&quot;");
 }
 
-/** Node.js would show a console for as long as it runs. */
+/** The command without the console that Node.js would show for as long as it runs. */
 function hidden(command: OwnProgram["command"]): Command {
   return ["conhost.exe", "--headless", ...command];
 }

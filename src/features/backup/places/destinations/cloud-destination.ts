@@ -199,7 +199,7 @@ export class CloudDestination implements BackupDestination {
     );
   }
 
-  /** A laptop that wakes up has no network yet, and a train has none for minutes. What took hours to send isn't lost to that. */
+  /** Asks, and waits for a connection where there is none: a laptop that wakes up has no network yet, and a train has none for minutes. */
   async #onceOnline(request: HttpRequest): Promise<HttpAnswer> {
     const { clock } = this.platform;
     const end = clock.steady() + longestOffline;

@@ -44,7 +44,7 @@ export function serverAddress(text: string): URL {
   throw new BackupDestError("config", "That address is not complete. It begins with https://.");
 }
 
-/** A file that ended early would only be found out when it is restored, and then be called damaged. */
+/** Fails where a file ended early: that would only be found out when it is restored, and then be called damaged. */
 export function refuseShort(received: number, size: number, sentence: string): void {
   if (size > 0 && received !== size) throw new BackupDestError("network", sentence);
 }

@@ -221,7 +221,7 @@ class LineReader {
 
   constructor(private readonly socket: Socket) {}
 
-  /** There is something that nobody has read yet. */
+  /** Whether there is something that nobody has read yet. */
   get holds(): boolean {
     return this.#rest.length > 0;
   }

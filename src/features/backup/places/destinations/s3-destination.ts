@@ -151,7 +151,7 @@ export class S3Destination implements BackupDestination {
     await this.#removeVersions(key).catch(forgiveRefusal);
   }
 
-  /** A bucket with versions only hides what is deleted, and it is paid for on. */
+  /** Deletes all versions of a file: a bucket with versions only hides what is deleted, and it is paid for on. */
   async #removeVersions(key: string): Promise<void> {
     const reply = await this.#ask("GET", "", { query: { versions: "", prefix: key } });
     // The mark that hides it goes last, or it would be there again if the rest fails.
@@ -166,7 +166,7 @@ export class S3Destination implements BackupDestination {
     return this.#ask("GET", "", { query: { "list-type": "2", prefix: this.#prefix, ...more } });
   }
 
-  /** An upload in parts that was cut off stays in the bucket, unseen and paid for. */
+  /** Ends uploads in parts that were cut off: they stay in the bucket, unseen and paid for. */
   async #endAbandoned(): Promise<void> {
     const now = this.platform.clock.now();
     const own = this.#ownChains;
@@ -237,7 +237,7 @@ export class S3Destination implements BackupDestination {
     return answer.tag;
   }
 
-  /** A small request, whose body is signed too. Gives what the service says. */
+  /** Sends a small request, whose body is signed too. Gives what the service says. */
   async #ask(
     method: string,
     key: string,

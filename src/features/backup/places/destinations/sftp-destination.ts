@@ -100,7 +100,7 @@ export class SftpDestination implements BackupDestination {
     if (BackupNames.isOurs(name)) await this.#with((session) => session.remove(`${this.#dir}/${name}`));
   }
 
-  /** As it is pinned: the hex digits spell the text "SHA256:…", though their label says otherwise. */
+  /** The fingerprint of a key as it is pinned: the hex digits spell the text "SHA256:…", though their label says otherwise. */
   static fingerprintOf(type: string, digest: string): string {
     return `${type} MD5:${toHex(utf8(digest)).match(/../g)?.join(":")}`;
   }

@@ -290,7 +290,7 @@ function isMoved(status: number): boolean {
   return status === 201 || status === 204;
 }
 
-/** 504 is a proxy's, which has given up waiting for a server that goes on. */
+/** Whether the server is still busy with it. 504 is a proxy's, which has given up waiting for a server that goes on. */
 function isBusy(status: number): boolean {
   return [423, 425, 503, 504].includes(status);
 }

@@ -42,7 +42,7 @@ export class Candidates {
     return taken;
   }
 
-  /** An offer has left or come, and the other side looks for paths anew. */
+  /** Holds candidates back: an offer has left or come, and the other side looks for paths anew. */
   hold(): void {
     this.#isHeld = true;
   }
@@ -57,7 +57,7 @@ export class Candidates {
     for (const candidate of candidates) this.#add(candidate);
   }
 
-  /** A path that can't be used is no fault while there are others, and the connection says when there are none. */
+  /** Adds a path. One that can't be used is no fault while there are others, and the connection says when there are none. */
   #add(candidate: RtcCandidate): void {
     this.link.connection.addCandidate(candidate).catch(() => {
       this.#failed = [...this.#failed, candidate].slice(-mostFailed);

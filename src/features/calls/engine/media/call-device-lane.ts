@@ -33,7 +33,7 @@ export class CallDeviceLane implements DeviceLane {
     return this.call.app.settings.noiseCancellation;
   }
 
-  /** Once there is a connection. A video call has its lane also without a camera, or the peer's pictures would have no way here. */
+  /** Attaches the devices to a new connection. A video call has its lane also without a camera, or the peer's pictures would have no way here. */
   async attach(): Promise<void> {
     const { microphone, video } = this.call.state;
     this.#sound = this.link.connection.addSender("audio");

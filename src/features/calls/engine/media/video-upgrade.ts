@@ -97,7 +97,7 @@ export class VideoUpgrade {
       this.call.log("upgraded_video", { role: "offerer" });
   }
 
-  /** An offer that the user hasn't agreed to would let the peer switch the camera on. */
+  /** Whether the user has agreed to this offer, which is used up by it. Without that, the peer could switch the camera on. */
   #useAgreement(): boolean {
     if (this.#agreed > 0) this.#agreed--;
     // The offer comes again when its answer was lost.

@@ -216,7 +216,7 @@ export class GroupCall implements LiveCall {
     this.#reach(member);
   }
 
-  /** Over the call server if this device is there, or else directly. */
+  /** Connects to a member: over the call server if this device is there, or else directly. */
   #reach(member: string): void {
     const { legs, server } = this;
     if (server.isOpen) {

@@ -19,7 +19,7 @@ export type GroupLegRecovery = "wait" | "iceRestart" | "rebuild" | "giveUp";
 
 const mostAttempts = 5;
 
-/** Whoever has opened a connection repairs it. */
+/** What comes next for a broken connection. Whoever has opened it repairs it. */
 export function recoveryStep(
   attempt: number,
   { hasRemote, offerer }: { hasRemote: boolean; offerer: boolean },

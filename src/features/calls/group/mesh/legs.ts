@@ -204,7 +204,7 @@ export class Legs {
     this.#tellOfScreen();
   }
 
-  /** Over a new connection, whichever side has opened it: the call server took its word along when it was lost. */
+  /** Says over a new connection that a screen is shared: the call server took its word along when it was lost. */
   #tellOfScreen(): void {
     const { screenLive, sharingScreen } = this.call.state;
     if (sharingScreen && screenLive) this.call.send({ kind: "gscreen_on" });
@@ -302,7 +302,7 @@ export class Legs {
     });
   }
 
-  /** Remembers the member's session when it is newer than the known one. */
+  /** Whether a member's session is an old one. A newer one than the known one is remembered. */
   #isStaleSession(member: string, nonce: string | undefined): boolean {
     const nonces = this.call.info?.nonces;
     const known = nonces?.get(member);

@@ -155,7 +155,7 @@ export class GroupJoining extends Family {
     return ok;
   }
 
-  /** Without the relay the call is joined anyway, and the others hear of it later. */
+  /** Waits for the relay for a while. Without it the call is joined anyway, and the others hear of it later. */
   async #untilJoined(): Promise<void> {
     const { clock, connection } = this.app;
     await clock

@@ -85,7 +85,7 @@ export class GroupRing extends Family {
     for (const gid of this.#invites.keys()) this.#take(gid);
   }
 
-  /** Nobody can join a call of a group that is no longer theirs. */
+  /** Ends the ring of a group that is no longer the user's. */
   override groupChanged(group: Group): void {
     const cid = this.#invites.get(group.id)?.cid;
     if (cid && (group.ended || !isMember(group, this.app.relayAccountId)))
@@ -96,7 +96,7 @@ export class GroupRing extends Family {
     this.#take(gid);
   }
 
-  /** A call that was made for a few people is theirs as much as a call between two. */
+  /** Ends the rings of a chat that is deleted. A call that was made for a few people is theirs as much as a call between two. */
   override chatDeleted({ contact: { accountId = "" }, group }: Conversation): void {
     const { groups } = this.app;
     for (const gid of [...this.#invites.keys()])
@@ -338,7 +338,7 @@ export class GroupRing extends Family {
     if (rang) this.#ringOn();
   }
 
-  /** A group that still calls is seen and heard again. */
+  /** Has a group that still calls ring again, once it can be seen and heard. */
   #ringOn(): void {
     const { calls, groups, start } = this.app;
     const next = calls.ring.isSilent && !calls.live && !start.isClosed ? this.#firstThatRings : undefined;

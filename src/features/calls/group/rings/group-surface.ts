@@ -76,7 +76,7 @@ export class GroupSurface extends Family {
     };
   }
 
-  /** A notice or a link may close the screen as well, and the call goes on. */
+  /** Follows whether the call's screen is open. A notice or a link may close it as well, and the call goes on. */
   groupCallScreenMounted(mounted: boolean): void {
     this.#screens = Math.max(0, this.#screens + (mounted ? 1 : -1));
     this.#minimized = !mounted && this.app.calls.group.phase === "active";

@@ -30,7 +30,7 @@ export function CallControlButton({
   const here = usePlace();
   const underWay = useRef<string>(undefined);
 
-  /** Further taps change nothing until it is done. With another label they do something else, such as taking it back. */
+  /** Does what the button says. Further taps change nothing until it is done, unless it has another label by then, such as for taking it back. */
   async function press(): Promise<void> {
     if (!action || underWay.current === label) return;
     underWay.current = label;

@@ -68,7 +68,10 @@ async function revealPhoto(here: Place, { conversation, message }: Item): Promis
     pages.open(FullScreenMedia, { conversation, message, bytes, caption }, { layer: here.layer });
 }
 
-/** A video may be too large for memory. Its sealed file moves to "tmp", which each start empties, and its key stays here. */
+/**
+ * Shows a view-once video, which may be too large for memory. Its sealed file moves to "tmp", which each start empties, and its key stays
+ * here.
+ */
 async function revealVideo(here: Place, { conversation, message }: Item): Promise<void> {
   const { messages, pages, storage, storeBoot } = here.app;
   const isHere = await fetched(here, { conversation, message });
@@ -129,7 +132,7 @@ async function mayBeSeen(here: Place, { conversation, message }: Item): Promise<
   return sees;
 }
 
-/** While it was being loaded, the user left, it was unsent or expired, or a second tap opened it. */
+/** Whether it can't be shown any more: while it was being loaded, the user left, it was unsent or expired, or a second tap opened it. */
 function isTooLate(here: Place, { conversation, message }: Item): boolean {
   return here.gone || isGone(conversation, message) || message.viewed;
 }

@@ -37,7 +37,7 @@ export function canEditMessage(message: Message, { contact }: Conversation): boo
   return isOwnText(message) && !message.system && !isFocus(contact);
 }
 
-/** Nobody else hears of what is done in a group that has ended, or that the user is out of. */
+/** Whether nobody else hears of what is done in this chat: its group has ended, or the user is out of it. */
 function isShut({ groups }: AppState, { group }: Conversation): boolean {
   return group !== undefined && groups.sending.refusalFor(group) !== undefined;
 }

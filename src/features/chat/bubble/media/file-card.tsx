@@ -56,7 +56,7 @@ interface PendingOrGoneProps {
   onFetch: () => void;
 }
 
-/** In the place of a picture that isn't here, in the colour of the text around it. */
+/** Stands in the place of a picture that isn't here, in the colour of the text around it. */
 export function PendingOrGone({ state, size = 0, onFetch }: PendingOrGoneProps) {
   if (state === "coming")
     return (

@@ -81,7 +81,7 @@ async function sendPhotos(gates: Gates, photos: readonly Photo[]): Promise<void>
   if (items.length > 0) await sendTogether(visit, items, caption);
 }
 
-/** Photos go as an album, with all that is armed. */
+/** Sends photos as an album, with all options that are set for the next message. */
 export async function sendTogether(
   { app, conversation, draft, list }: Visit,
   items: readonly MediaBatchItem[],
@@ -148,7 +148,7 @@ function batchItemOf(
   };
 }
 
-/** To decode a HEIC photo takes a while, and has time until its turn comes. */
+/** Looks whether a file is a photo. To decode a HEIC one takes a while, and has time until its turn comes. */
 async function photoIn(file: ChosenFile): Promise<Photo | undefined> {
   // A file that can't be read fails when it is sent, and the user is told.
   if (await isDocument(file).catch(() => true)) return undefined;

@@ -89,8 +89,8 @@ export class Draft {
   }
 
   /**
-   * Unless the user is asked first, the message is written before anything waits, so neither leaving the chat nor typing on can come
-   * between. Done once it is on the disk, or back in the field.
+   * Sends what is in the field. Unless the user is asked first, the message is written before anything waits, so neither leaving the chat
+   * nor typing on can come between. Done once it is on the disk, or back in the field.
    */
   async send(): Promise<void> {
     if (this.isEmpty) return;

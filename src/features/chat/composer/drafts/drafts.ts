@@ -35,7 +35,7 @@ export class Drafts {
     this.kept.clear();
   }
 
-  /** Until then, the chat is open. */
+  /** Notes that a chat's draft lies in a field `until` its chat is closed. */
   showIn(field: Draft, chat: string, until: AbortSignal): void {
     this.#inFields.set(chat, field);
     until.addEventListener("abort", () => {

@@ -56,7 +56,7 @@ export const ChatRow = memo(function ChatRow({
     if (home.paneConversation === chat) readMarks.markRead(chat);
   }
 
-  /** A button can't hold another. The keyboard reaches the picture from the header of the chat. */
+  /** Opens the chat, or its picture: a button can't hold another. The keyboard reaches the picture from the header of the chat. */
   function tap({ target }: MouseEvent): void {
     if (!(target as Element).closest("[data-avatar]")) open();
     else attempt(here, () => openHandleAvatar(here, chat, (replyTo) => open({ replyTo })));

@@ -117,7 +117,10 @@ export class DeviceHints {
     return true;
   }
 
-  /** So it may be for a minute, unless it was removed before. All that it writes until then waits. */
+  /**
+   * Whether a device may be one that has just come: so it may be for a minute, unless it was removed before. All that it writes until then
+   * waits.
+   */
   #isNewcomer(device: string): boolean {
     const { clock, peerDevices, relayAccountId = "" } = this.app;
     if (peerDevices.signedListOf(relayAccountId)?.revoked.has(device)) return false;
@@ -137,7 +140,10 @@ export class DeviceHints {
     return isHere && (!signed || signed.get(device)?.hasLapsed === false);
   }
 
-  /** Not for one that somebody invented, nor for one that the list still names, though its certificate has run out. */
+  /**
+   * Whether a device was on the account before. Not one that somebody invented, nor one that the list still names, though its certificate
+   * has run out.
+   */
   #wasThere(peer: string, device: string): boolean {
     const { peerDevices } = this.app;
     const list = peerDevices.signedListOf(peer);

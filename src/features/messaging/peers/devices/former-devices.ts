@@ -69,7 +69,7 @@ export class FormerDevices {
     this.#keep(relayAccountId, left);
   }
 
-  /** This one is dealt with. The relay brings them in the order in which it took them. */
+  /** Notes that an envelope is dealt with. The relay brings them in the order in which it took them. */
   noteRead(relayAt: number | undefined): void {
     const { connection, incoming } = this.app;
     this.#newest = Math.max(this.#newest, connection.takenAt(relayAt ?? 0));
@@ -77,7 +77,7 @@ export class FormerDevices {
     this.#endThose((account, id, at) => this.#newest >= at + precision && !incoming.isHeldUp(account, id));
   }
 
-  /** A relay may bring nothing new, or break the connection again and again. */
+  /** Watches when devices that have left are done with. A relay may bring nothing new, or break the connection again and again. */
   watch(): void {
     const isOver = (account: string, device: string) => {
       const address = sessionAddress(account, device);

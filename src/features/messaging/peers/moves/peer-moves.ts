@@ -44,7 +44,7 @@ export class PeerMoves extends Family {
     }
   }
 
-  /** Two different moves were seen for one step, so nobody can tell whose keys are right. Nothing is sent there. */
+  /** Whether two different moves were seen for one step, so that nobody can tell whose keys are right. Nothing is sent there. */
   rotationFrozen(peer: string): boolean {
     return this.app.rows.peerRotations.get(peer)?.frozen === true;
   }

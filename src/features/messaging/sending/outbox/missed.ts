@@ -23,7 +23,7 @@ export class Missed {
 
   constructor(private readonly app: AppState) {}
 
-  /** Somebody is back. What was written on another device of the user is left to that one at first. */
+  /** Sends what somebody has missed who is back. What was written on another device of the user is left to that one at first. */
   send(account: string): Promise<void> {
     const { clock, rows } = this.app;
     rows.lacking.set(account, clock.now());

@@ -40,7 +40,7 @@ export class OutboxChanges {
     for (const item of sent) this.#showSent(item, now);
   }
 
-  /** A receipt may have come first. */
+  /** Shows a message as sent, unless a receipt has come first. */
   #showSent({ chat, wire }: OutboxItem, now: number): void {
     const message = this.app.conversations
       .byId(chat)

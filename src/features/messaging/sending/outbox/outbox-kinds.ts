@@ -264,7 +264,7 @@ function noteControl({ controls, disappearing, log }: AppState, item: OutboxItem
   disappearing.noteTold(item);
 }
 
-/** There is one for the group's item, and none for those of single members. */
+/** The copy for the user's other devices. There is one for the group's item, and none for those of single members. */
 function groupCopy(
   { groups }: AppState,
   { chat, to }: Pick<OutboxItem, "chat" | "to">,
@@ -311,7 +311,7 @@ async function packCopy(app: AppState, item: OutboxItem): Promise<Packed> {
   return goesAgain ? { body, options: { onlyDev } } : { body };
 }
 
-/** A copy that goes again may name a file that the relay has deleted since. */
+/** Sees to the file of a copy: one that goes again may name one that the relay has deleted since. */
 async function withFile(app: AppState, { chat, wire }: OutboxItem, copy: Json): Promise<Json> {
   const { connection, conversations, media, messageStore } = app;
   const conversation = conversations.byId(chat);

@@ -135,8 +135,9 @@ export class OutboxLine {
   }
 
   /**
-   * Until there is news of the peer's devices, which makes a new map of them, or these are due to be looked up again. A peer without any may
-   * still get what is written to the account as a whole, unless this device has promised that it writes nothing like that.
+   * Whether the peer has no device that could read this. It holds until there is news of their devices, which makes a new map of them, or
+   * these are due to be looked up again. A peer without any may still get what is written to the account as a whole, unless this device has
+   * promised that it writes nothing like that.
    */
   get #isForNobody(): boolean {
     const { peerDevices, sessions } = this.app;

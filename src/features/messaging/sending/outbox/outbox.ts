@@ -65,7 +65,7 @@ export class Outbox extends Family {
     this.wake();
   }
 
-  /** This may be the relay as it was, after one that had begun anew and knew nobody. */
+  /** Tries again what reached nobody: this may be the relay as it was, after one that had begun anew and knew nobody. */
   override accountReplaced(): void {
     const { conversations, storeBoot } = this.app;
     if (this.notSent.unreached.length === 0) return;
@@ -254,7 +254,7 @@ export class Outbox extends Family {
     );
   }
 
-  /** Another member has yet to get this message of a group, or never will. */
+  /** Whether another member has yet to get this message of a group, or never will. */
   isOwedToOthers({ chat, id, wire = "" }: OutboxItem): boolean {
     const isOwed = (item: OutboxItem) => item.kind === "message" && item.wire === wire && item.id !== id;
     return this.notSent.wasRefused(wire) || this.#linesOf(chat).some((line) => line.items.some(isOwed));

@@ -37,7 +37,7 @@ export function mayGoAgain(
   return (age < 0 || age >= least) && now - message.ts < retentionWindow;
 }
 
-/** After that, it is the peer's devices that may have changed. */
+/** Whether there were so few tries that nothing else is looked into. After that, it is the peer's devices that may have changed. */
 export function isQuiet(tries: number): boolean {
   return tries < quietTries;
 }

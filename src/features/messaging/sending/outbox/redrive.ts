@@ -153,7 +153,7 @@ export class Redrive extends Family {
     return true;
   }
 
-  /** Under its own wire id, so that it isn't shown twice. Gives whether it is on its way. */
+  /** Sends a message again under its own wire id, so that it isn't shown twice. Gives whether it is on its way. */
   async #resendPending(
     chat: Conversation,
     peer: string,
@@ -275,7 +275,7 @@ export class Redrive extends Family {
     return [...arrived, ...written] as SentMessage[];
   }
 
-  /** A text that the relay has forgotten before anybody fetched it. */
+  /** Whether a text can be sent again that the relay has forgotten before anybody fetched it. */
   canResendUndelivered(conversation: Conversation, message: Message): boolean {
     const { mediaKind, text, viewOnce } = message;
     return (

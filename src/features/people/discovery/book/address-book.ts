@@ -115,7 +115,7 @@ export class AddressBook extends Family {
     if (!sameData(entries, await rows.discovery.read("book"))) await this.#keep(entries);
   }
 
-  /** Nobody was removed from a book that can't be reached. */
+  /** The entries of the system's address book. From a part that can't be reached, nobody was removed. */
   async #entriesOf({ text, isPart }: SystemCards): Promise<BookEntry[]> {
     const entries = readVCards(utf8(text)) ?? [];
     if (!isPart || !this.#isSystems) return entries;

@@ -12,9 +12,9 @@ import { notConnected } from "../findable-numbers.ts";
 import type { Book } from "./address-book.ts";
 import { type LinkedCard, writeVCard } from "./vcard.ts";
 
-/** In the place of the account whose cards are in the system's address book. */
+/** Stands in "ab_owner", in the place of an account, while the book is being made. */
 const beingMade = "making";
-/** Something changes all the time, and a system that doesn't answer needn't be asked each time. */
+/** How long a system that doesn't answer is left alone. Something changes all the time, and it needn't be asked each time. */
 const retryAfter = minute;
 /** A call begins so long after the click at most, as an answer to a ring does. */
 const patience = minute;
@@ -94,7 +94,7 @@ export class BookLinks extends Family {
     this.app.aside("abook_fail", this.#turns.run(finish));
   }
 
-  /** The line may have broken while they were being matched. */
+  /** Matches again what was left, since the line may have broken meanwhile. */
   override joined(): void {
     if (this.#note !== undefined) this.app.aside("abook_fail", this.#rematchIfDue());
   }
@@ -145,7 +145,7 @@ export class BookLinks extends Family {
     return true;
   }
 
-  /** The sheet may have been closed while it was being turned on. */
+  /** Notes that the offer was declined, unless the book was turned on while the sheet was closed. */
   settleAddressBookOffer(): Promise<void> {
     return this.#turns.run(async () => {
       if (this.#on) return;
@@ -181,7 +181,7 @@ export class BookLinks extends Family {
     return isDone ? undefined : "Your contacts don’t answer. Velmura’s cards leave them when it next starts.";
   }
 
-  /** The user has agreed to have their contacts read. */
+  /** Finds an address book to link. The user has agreed to have their contacts read. */
   async #findBook(): Promise<string | undefined> {
     const { discovery, program } = this.app;
     if ((await discovery.book.read()) !== undefined) return undefined;
@@ -262,7 +262,7 @@ export class BookLinks extends Family {
     return true;
   }
 
-  /** The row goes last: while it is there, so may the file be. Gives whether no card is left. */
+  /** Takes all cards away. The row goes last: while it is there, so may the file be. Gives whether no card is left. */
   async #forget(): Promise<boolean> {
     const { program, rows } = this.app;
     this.storeClosed();

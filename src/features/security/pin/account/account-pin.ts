@@ -197,7 +197,7 @@ export class AccountPin extends Family {
     await this.#changes.run(() => this.#fetchShare());
   }
 
-  /** With the PIN that is known here. Once that isn't the account's any more, the user has to type it. */
+  /** Fetches the share with the PIN that is known here. Once that isn't the account's any more, the user has to type it. */
   async #fetchShare(): Promise<void> {
     const { relay, secureStore } = this.app;
     try {
@@ -283,7 +283,7 @@ export class AccountPin extends Family {
     return known !== undefined && known === (await this.newVerifierFor(pin));
   }
 
-  /** Of the PIN that the relay has taken here, or none once it has refused that. */
+  /** Keeps the verifier of the PIN that the relay has taken here, or none once it has refused that. */
   async keepVerifier(verifier: string | undefined): Promise<void> {
     const { pinMustChange, pinVerifier } = this.app.secureStore;
     if (verifier === undefined) {

@@ -20,7 +20,7 @@ export function spreadWords(
   return { boxes: boxes.toSpliced(start, words.length, ...words), next: start + words.length };
 }
 
-/** As the words are compared, and nothing for the boxes that are empty. */
+/** The typed words as they are compared, without the boxes that are empty. */
 export function phraseIn(boxes: readonly string[]): string[] {
   return boxes.map((text) => text.trim().toLowerCase()).filter(Boolean);
 }

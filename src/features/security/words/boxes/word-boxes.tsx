@@ -53,7 +53,7 @@ export function WordBoxes({ boxes, onChange, ref }: WordBoxesProps) {
     else onChange(boxes.with(box, text.trim()));
   }
 
-  /** Handled here, since a one-line field would join the words of a pasted text with several lines. */
+  /** Spreads pasted words over the boxes. A one-line field would join those of a text with several lines. */
   function paste(event: ClipboardEvent, box: number): void {
     const text = event.clipboardData.getData("text/plain");
     if (wordsIn(text).length < 2) return;

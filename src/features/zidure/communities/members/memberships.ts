@@ -145,7 +145,7 @@ export class Memberships extends Family {
     this.keep();
   }
 
-  /** Something that is stored has changed. */
+  /** Keeps the memberships, since something that is stored has changed. */
   keep(): void {
     this.app.changed();
     this.app.zidure.v4Document.save();

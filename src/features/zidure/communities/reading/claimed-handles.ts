@@ -74,7 +74,7 @@ export class ClaimedHandles extends Family {
     memberships.keep();
   }
 
-  /** Whoever had the key when the post was made. */
+  /** Looks up who had the key when the post was made. */
   async #authorAt(key: string, created: number): Promise<Author | undefined> {
     const { provenVoices } = this.app.rows;
     const known = this.#authors.get(key);

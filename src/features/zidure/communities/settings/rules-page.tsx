@@ -50,7 +50,7 @@ export function RulesPage({ community }: { community: string }) {
     setRows((before) => [...before, row]);
   }
 
-  /** A rule takes the place of the only one that has no words yet. */
+  /** Adds a rule, which takes the place of the only one that has no words yet. */
   function adopt(rule: CommunityRule): void {
     const row = rowOf(rule);
     setRows((before) => (before.length === 1 && before.every(isBlank) ? [row] : [...before, row]));

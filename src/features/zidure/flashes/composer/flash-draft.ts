@@ -41,7 +41,7 @@ export class FlashDraft extends ChangeNotifier {
     this.words = here.app.zidure.front.unposted.of(name).words;
   }
 
-  /** There is something that would be lost with it. */
+  /** Whether the draft has something that would be lost with it. */
   get isKept(): boolean {
     return this.media !== undefined || this.words.trim() !== "";
   }

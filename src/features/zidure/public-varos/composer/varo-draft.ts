@@ -63,7 +63,7 @@ export class VaroDraft extends PostDraft {
     return hasContent && this.chars <= this.limits.chars && !this.busy && !this.media.recording;
   }
 
-  /** There is something that would be lost with it. */
+  /** Whether the draft has something that would be lost with it. */
   get isKept(): boolean {
     return (
       this.busy || this.text !== this.options.text || this.title !== this.options.title || !this.media.isEmpty
@@ -110,7 +110,7 @@ export class VaroDraft extends PostDraft {
     });
   }
 
-  /** In the field from which it was opened, where they wait until they are posted. */
+  /** Keeps the words in the field from which the draft was opened, where they wait until they are posted. */
   #keepWords(): void {
     this.#unposted.write(this.options.echo, this.#written);
     this.changed();

@@ -52,7 +52,7 @@ function ReactionPicker({ close }: PageProps<Reaction>) {
   );
 }
 
-/** Of an album, what has a reaction already: its first item may have been another then. */
+/** The message that takes the reaction: of an album, what has one already, since its first item may have been another then. */
 function reactedIn(
   { relayAccountId: me = "" }: AppState,
   { group, messages }: Conversation,
