@@ -63,7 +63,7 @@ export class Reports {
     return { ...counts, id };
   }
 
-  /** With which the reported account has bound its proofs: another one before each move to new words. */
+  /** The keys with which the reported account has bound its proofs: another one before each move to new words. */
   #bindKeysOf({ about }: Report): Uint8Array[] {
     const { keys, rotations } = this.relay;
     return [keys.of(about).identityKey, ...rotations.leftBy(about)]

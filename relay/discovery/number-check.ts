@@ -13,7 +13,7 @@ import { iso } from "../server/times.ts";
 export interface NumberRule {
   /** Where users send their SMS. */
   readonly number: string;
-  /** With which the SMS gateway hands in what arrives there. */
+  /** The secret with which the SMS gateway hands in what arrives there. */
   readonly secret: string;
   /** The X25519 key, in base64, to which numbers are sealed. The relay can't open them. */
   readonly escrowPub: string;

@@ -4,7 +4,7 @@ import type { Fields } from "../server/requests/calls.ts";
 import type { Given } from "../server/requests/given.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 
-/** Of what is sealed for the directory. */
+/** The longest text that is sealed for the directory. */
 export const longestSealed = 2000;
 
 /** So many bytes in URL-safe base64, written in the one way that counts: a mark must not pass for two people. */

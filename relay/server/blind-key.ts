@@ -20,7 +20,7 @@ export class BlindKey {
 
   constructor(
     private readonly store: Store,
-    /** Under which it is kept. */
+    /** The name under which the key is kept. */
     private readonly name: string,
   ) {}
 

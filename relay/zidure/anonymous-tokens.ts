@@ -59,7 +59,7 @@ export class AnonymousTokens {
     return b64u(unb64u(signature));
   }
 
-  /** By which a weekly ticket is known once it is spent. */
+  /** Takes a weekly ticket, and gives the key by which it is known once it is spent. */
   expectHype(message: string, signature: string): Uint8Array {
     const text = this.#signed(this.#hype, message, signature);
     const week = /^velmura-echo-hype-v1:(\d{4}-W\d\d):[\w-]{22}$/.exec(text ?? "")?.[1];

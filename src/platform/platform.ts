@@ -989,7 +989,7 @@ export interface PayOrder {
   readonly id: string;
   readonly amount: number;
   readonly currency: string;
-  /** By which the provider knows who sells. It is no secret. */
+  /** The id by which the provider knows who sells. It is no secret. */
   readonly keyId: string;
   /** The price as people read it. */
   readonly display?: string | undefined;

@@ -10,7 +10,7 @@ export interface EarlyArrival {
   readonly group: string;
   /** Who wrote it; empty for an envelope. In a chat of two, whom it is with. */
   readonly sender: string;
-  /** By which it is found when its time has come: an envelope's message tag, or the wire id that a letter waits for. */
+  /** The tag by which it is found when its time has come: an envelope's message tag, or the wire id that a letter waits for. */
   readonly tag: string;
   readonly relayAt: number | undefined;
   readonly keptAt: number;

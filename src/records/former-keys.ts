@@ -6,7 +6,7 @@ export interface Former {
   readonly seq: number;
   /** The public signing key, as base64. It names the entry. */
   readonly signing: string;
-  /** By which the recovery pieces of their words are known. */
+  /** The fingerprint by which the recovery pieces of their words are known. */
   readonly fp: string;
   /** Proves to a device which still has these keys that it was reported lost. */
   readonly lost: string;
@@ -14,7 +14,7 @@ export interface Former {
   readonly deleted: string;
   /** The Zidure key, from which all their public keys come, as base64. */
   readonly echo: string;
-  /** From which the account's votes in polls came, as base64. */
+  /** The secret from which the account's votes in polls came, as base64. */
   readonly ballot: string;
   /** The keys that open backups from then, first the one that the words make without a share. None on a device without words. */
   readonly backups: readonly string[];

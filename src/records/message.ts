@@ -109,7 +109,7 @@ export interface Message {
    */
   expiresAt: number;
   /**
-   * By which setting of its chat's timer it goes: when that was set, 0 where none was known, or `unsaid`. None for a message that has a timer
+   * The setting of its chat's timer by which it goes: when that was set, 0 where none was known, or `unsaid`. None for a message that has a timer
    * of its own or stays on purpose, whatever is set later.
    */
   timerSetAt?: number | undefined;

@@ -18,7 +18,7 @@ export function readPeerDevices(json: unknown): readonly PeerDevice[] {
   );
 }
 
-/** With which each of a person's devices seals its previews. Earlier versions kept one key for all of them. */
+/** The keys with which each of a person's devices seals its previews. Earlier versions kept one key for all of them. */
 export function readPreviewKeys(json: unknown): ReadonlyMap<string, string> | undefined {
   return typeof json === "string" ? new Map([["", json]]) : asObject(json) && asMap(json, asText);
 }

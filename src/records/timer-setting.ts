@@ -47,7 +47,7 @@ export function endOf(all: readonly TimerSetting[], { at }: TimerSetting): numbe
 }
 
 /**
- * By which of them a message goes, if its writer knew only earlier ones. An earlier version doesn't say that: where such a text has no timer,
+ * The setting by which a message goes, if its writer knew only earlier ones. An earlier version doesn't say that: where such a text has no timer,
  * "off" holds from the moment at which it was set, however late this device hears of it.
  */
 export function settingFor(

@@ -46,7 +46,7 @@ export interface WithMessage {
   toDecoy?: boolean;
   /** What takes it to its readers. */
   outbox?: readonly OutboxItem[];
-  /** With which a received message can be reported. */
+  /** The record with which a received message can be reported. */
   frank?: { sender: string; wire: string; record: object } | undefined;
   /** Where the content of a message that the user forwards began. */
   origin?: proofs.Origin | undefined;

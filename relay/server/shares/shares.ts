@@ -38,9 +38,9 @@ interface Line {
   readonly name: string;
   readonly network: Network;
   readonly connections: Set<Connection>;
-  /** For what it asks. */
+  /** Its share for what it asks. */
   readonly asked: Turns;
-  /** For what others have sent it, or they could use up its share. */
+  /** A share of its own for what others have sent it, or they could use up the first. */
   readonly brought: Turns;
 }
 

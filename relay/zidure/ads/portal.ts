@@ -279,7 +279,7 @@ export class Portal {
   }
 }
 
-/** By which a page is known. Its secret isn't kept. */
+/** The key by which a page is known. Its secret isn't kept. */
 function pageKeyOf(from: Call | string): string {
   const secret = typeof from === "string" ? from : `${from.headers["x-velmura-business"] ?? ""}`;
   return b64u(digestOf(secret));

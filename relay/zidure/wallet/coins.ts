@@ -9,7 +9,7 @@ import type { Call, Fields } from "../../server/requests/calls.ts";
 import type { Given } from "../../server/requests/given.ts";
 import { Refusal } from "../../server/requests/refusal.ts";
 
-/** Under which the key for a coin is kept. */
+/** The name under which the key for a coin is kept. */
 export function coinKeyName(velm: number): string {
   return `key for ${velm} Velm`;
 }

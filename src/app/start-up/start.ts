@@ -6,7 +6,7 @@ import type { Known } from "./boot-hint.ts";
 /** How long the start waits for the key store. */
 const patience = 4000;
 
-/** After that the first screen shows, whatever is still missing. */
+/** How long a start may take. After that the first screen shows, whatever is still missing. */
 const longestStart = 8000;
 
 /** The order in which an account comes to life. */

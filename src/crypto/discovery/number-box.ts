@@ -15,7 +15,7 @@ export const boxLength = 110;
 
 /** What follows from the relay's signature of a phone number. Only those who know the number can have it. */
 export interface DiscSecret {
-  /** By which its beacon is recognised. */
+  /** The token by which its beacon is recognised. */
   readonly token: string;
   readonly boxKey: Uint8Array;
 }

@@ -60,7 +60,7 @@ export interface RotationPlan {
   readonly device?: { readonly id: string; readonly keys: KeyPair } | undefined;
 }
 
-/** By which an account says, with its old and its new keys, that it moves to new recovery words. */
+/** The statement by which an account says, with its old and its new keys, that it moves to new recovery words. */
 export const rotationStatement = { lanes, pqContext, message, build, parse, verify, prevOf, pqHash };
 
 function message(fields: RotationFields): string {

@@ -21,7 +21,7 @@ interface Watch {
   known?: ReadonlySet<string>;
 }
 
-/** Through which output a call is heard. Each call begins on the default one, unless another one goes on in it. */
+/** The outputs through which a call can be heard. Each call begins on the default one, unless another one goes on in it. */
 export class AudioRoutes extends Family {
   #output: string | undefined;
   #watch: Watch | undefined;

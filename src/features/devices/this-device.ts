@@ -70,7 +70,7 @@ export abstract class ThisDevice extends Family {
 
   abstract refreshDevices(): Promise<boolean>;
 
-  /** By which the relay knows this device; `deviceToken` also asks for one. */
+  /** The token by which the relay knows this device; `deviceToken` also asks for one. */
   get deviceTokenCache(): string | undefined {
     return this.#token;
   }
@@ -158,7 +158,7 @@ export abstract class ThisDevice extends Family {
     });
   }
 
-  /** With which this device signs. Its public half names it. */
+  /** The keys with which this device signs. Its public half names it. */
   async signing(): Promise<KeyPair> {
     return ed25519Pair(await this.deviceSeed());
   }
@@ -204,7 +204,7 @@ export abstract class ThisDevice extends Family {
       : undefined;
   }
 
-  /** With which this device starts a session; nothing unless the account's list names exactly that certificate. */
+  /** The certificate with which this device starts a session; nothing unless the account's list names exactly that one. */
   myV2Cert(): Promise<CertObject | undefined> {
     return listedOwnCert(this.app);
   }
@@ -303,7 +303,7 @@ export abstract class ThisDevice extends Family {
     return true;
   }
 
-  /** By which the relay knows this device. Without one it is registered anew; nothing when that fails. */
+  /** The token by which the relay knows this device. Without one it is registered anew; nothing when that fails. */
   async deviceToken(): Promise<string | undefined> {
     const { deviceToken } = this.app.secureStore;
     if (!(await deviceToken.read())) await this.registerAgain();

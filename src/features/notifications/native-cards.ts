@@ -14,7 +14,7 @@ const tokenLasts = 7 * day;
 const cardSchema = v.object({
   /** What the user calls this person. */
   n: v.string(),
-  /** With which their devices seal the previews of what they write here, parted by blanks. */
+  /** The keys with which their devices seal the previews of what they write here, parted by blanks. */
   k: v.optional(v.string()),
   /** Nothing is told of them. */
   m: v.optional(v.boolean()),

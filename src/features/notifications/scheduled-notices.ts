@@ -104,7 +104,7 @@ export class ScheduledNotices {
     return this.#cancel(pingPrefix + ping);
   }
 
-  /** For what an end in the middle of a change has left: no other pings are reminded of any more. */
+  /** Cancels the reminders of all pings but these, as an end in the middle of a change may have left some. */
   cancelPingsBut(pings: readonly string[]): Promise<void> {
     return this.#cancelBut(pingPrefix, pings);
   }

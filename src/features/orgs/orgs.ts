@@ -153,7 +153,7 @@ export class Orgs extends Door {
     return membership && backupTargetOf(membership.rules ?? {}, membership.dirKey, membership.id);
   }
 
-  /** By which the organisation knows this account: the same for the same words. Nothing without them. */
+  /** The mark by which the organisation knows this account: the same for the same words. Nothing without them. */
   get myMark64(): string | undefined {
     const pair = this.membership && this.markOf(this.membership.id);
     return pair && b64u(pair.pub);

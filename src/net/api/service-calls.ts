@@ -36,7 +36,7 @@ export const serviceCalls = {
       limit: 8000,
     }),
 
-  /** With which this computer may look at the previews of what waits for this device. */
+  /** Asks for a token with which this computer may look at the previews of what waits for this device. */
   mintPeekToken: (deviceId: string) =>
     orElse(
       call({

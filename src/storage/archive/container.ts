@@ -96,7 +96,7 @@ const encoder = new TextEncoder();
 
 /** Seals a text of any length into a file, while it is being written. */
 export class SealedText {
-  /** Of what was written, in bytes. */
+  /** The length of what was written, in bytes. */
   plainLength = 0;
   #sealing: ReturnType<ArchiveMachine["seal"]>;
   #piece = new Uint8Array(pieceSize);

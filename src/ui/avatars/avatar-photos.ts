@@ -25,7 +25,7 @@ export class AvatarPhotos extends Family {
     return this.#opened.get(keyOf(path, small));
   }
 
-  /** Under which a view can show the picture; nothing when it doesn't open in the next seconds either. */
+  /** The address under which a view can show the picture; nothing when it doesn't open in the next seconds either. */
   async addressOf(path: string, left: AbortSignal, small = false): Promise<string | undefined> {
     const { clock } = this.app;
     if (!isSealed(path)) return addressFor(await this.#read(path));
@@ -68,7 +68,7 @@ export class AvatarPhotos extends Family {
       scallopPath(hostNoticeSize, hostNoticeSize),
     );
     await storage.writeSealed(copy, (await seals.seal(png, key)).blob);
-    // Meanwhile there may be another one.
+    // The picture may have been replaced meanwhile, and then its copy goes too.
     if (await storage.hasSealed(path)) return true;
     await storage.deleteSealed(path);
     return false;

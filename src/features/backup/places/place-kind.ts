@@ -25,7 +25,7 @@ export interface KindOffer {
   readonly subtitle: Words;
 }
 
-/** By which a server is known again. */
+/** The key by which a server is known again. */
 export interface ServerKey {
   /** As it is kept with the place's settings. */
   readonly pin: string;

@@ -14,7 +14,7 @@ export interface LiveCall {
   readonly screen: ScreenShare;
   /** Where its files go. */
   readonly chat: Conversation | undefined;
-  /** Under which its notes and records lie. */
+  /** The key under which its notes and records lie. */
   readonly recordsKey: string;
   /** Done once the others have been told. */
   end(): Promise<void>;

@@ -379,7 +379,7 @@ export class VidovArs extends Family {
     return isInvited && (!held || held.org === org);
   }
 
-  /** For what the user changes now. */
+  /** The time of what the user changes now. */
   #timeAfter({ writtenAt }: CallSchedule): number {
     return nextAfter(writtenAt, this.app.connection.sharedNow);
   }

@@ -104,7 +104,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     over: withEarlier,
     weightOf: weightOfBlock,
   }),
-  /** By which the user can be found. */
+  /** The numbers by which the user can be found. */
   numbers: row({
     form: findableAt,
     here: async ({ discovery }) => whole(await discovery.findable.shared()),

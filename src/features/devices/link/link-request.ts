@@ -2,13 +2,13 @@ import type { Build } from "#build";
 import { asText, readJsonObject } from "#core/json.ts";
 import { acdEndpointFor } from "#net/api/cell-calls.ts";
 
-/** By which a scanned text is known for a code of a new device, whatever else is wrong with it. */
+/** The beginning by which a scanned text is known for a code of a new device, whatever else is wrong with it. */
 export const linkMark = "velmura-link";
 
 /** What a new device asks for with its code. */
 export interface LinkRequest {
   readonly rid: string;
-  /** To which the answer is sealed. */
+  /** The key to which the answer is sealed. */
   readonly key: string;
   /** Where the new device waits, as its code says. */
   readonly relay: string | undefined;

@@ -26,7 +26,7 @@ export class Transfer extends Family {
   /** Waits for the user's answer. */
   invite: TransferInvite | undefined;
   #peer: string | undefined;
-  /** By which the other device knows the move: the name of its own request counts as well. The last one is current. */
+  /** The names by which the other device knows the move: that of its own request counts as well. The last one is current. */
   #sids: readonly string[] = [];
   /** The sealed copy of everything, for as long as it is needed. */
   #archive: string | undefined;

@@ -96,7 +96,7 @@ export function InsightsSheet({ id }: { id: string }) {
 
 interface NamesProps {
   of: readonly string[];
-  /** With what each of them reacted. */
+  /** The emoji with which each of them reacted. */
   emoji?: ReadonlyMap<string, string>;
   none: string;
 }

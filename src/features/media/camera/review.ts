@@ -12,7 +12,7 @@ export interface Captured {
   readonly isVideo: boolean;
   /** The user has marked it so already. */
   readonly viewOnce: boolean;
-  /** From which it was sent, and what was kept there. */
+  /** The review screen from which it was sent, and what was kept there. */
   readonly review?: Review;
   readonly trim?: Trim | undefined;
 }

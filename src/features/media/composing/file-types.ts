@@ -40,7 +40,7 @@ export function isStillImageFile(name: string): boolean {
   return /\.(jpe?g|png|webp|hei[cf]|bmp)$/i.test(name);
 }
 
-/** By what the system and its name say of it. Only its bytes tell whether it can be shown. */
+/** Whether a file is a picture, by what the system and its name say of it. Only its bytes tell whether it can be shown. */
 export function isPictureFile(name: string, contentType: string, bytes: Uint8Array): boolean {
   return contentType.startsWith("image/") || isStillImageFile(name) || isGifFile(name, contentType, bytes);
 }

@@ -188,7 +188,7 @@ export class Disappearing extends Family {
     else await this.#follow(conversation, { seconds, at, since: this.app.connection.sharedNow });
   }
 
-  /** By which setting a new message goes that takes its chat's timer. None where the user's organisation has a say in it. */
+  /** The setting by which a new message goes that takes its chat's timer. None where the user's organisation has a say in it. */
   settingOf(conversation: string): number | undefined {
     return this.app.orgs.capTimer(0) > 0 ? undefined : (this.setAt(conversation) ?? 0);
   }
@@ -263,7 +263,7 @@ export class Disappearing extends Family {
     } else this.#hidden.push(...this.#pruneExpiredInMemory(endings.now));
   }
 
-  /** For what is read from the history between two sweeps. */
+  /** Hides a message that is over, and gives whether it is. For what is read from the history between two sweeps. */
   hides({ contact, removed }: Conversation, message: Message): boolean {
     if (!isOver(message, this.app.endings.now)) return false;
     removed.add(message.id);

@@ -62,7 +62,7 @@ export class RelayConnection extends Family {
   relayErrorText: string | undefined;
   /** Whether the relay answered when it was last asked; not known before. */
   relayAnswers: boolean | undefined;
-  /** With which the link has signed in. */
+  /** The identity with which the link has signed in. */
   channelIdentity: VelmuraIdentity | undefined;
   /** This device was signed out, and only the account's PIN brings it back. */
   signInNeeded = false;
@@ -169,7 +169,7 @@ export class RelayConnection extends Family {
     return this.app.clock.now() - Math.max(0, this.#clockLead.ms);
   }
 
-  /** By which all date what they say, so that it has one order everywhere: the relay's time, ahead of the clock here or behind it. */
+  /** The time by which all date what they say, so that it has one order everywhere: the relay's, ahead of the clock here or behind it. */
   get sharedNow(): number {
     return this.toShared(this.app.clock.now());
   }

@@ -29,7 +29,7 @@ interface UnsealingKeys {
 
 /** Hides from the relay who wrote an envelope. */
 export class Sealing extends Family {
-  /** From which each peer is given a key for previews; base64. */
+  /** The key from which each peer is given one for previews; base64. */
   myNpkB64: string | undefined;
   /** Who is being told right now how to seal to this account. */
   readonly #announcing = new Set<string>();
@@ -77,7 +77,7 @@ export class Sealing extends Family {
   }
 
   /**
-   * With which this person seals the previews of what they send here: the keys of the devices that they still have, parted by blanks.
+   * The keys with which this person seals the previews of what they send here: those of the devices that they still have, parted by blanks.
    */
   previewKeysOf(account: string): string {
     const { peerDeviceLists, peerNpks } = this.app.rows;

@@ -15,7 +15,7 @@ export type Verdict = "yes" | "no" | "later";
 /** What an envelope says of its sender before it is opened: a key, a device or a certificate. */
 export interface Claim {
   readonly name: string;
-  /** By what is known right now. */
+  /** Whether the claim holds, by what is known right now. */
   holds(): boolean | Promise<boolean>;
 }
 

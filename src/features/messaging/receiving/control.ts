@@ -74,7 +74,7 @@ export interface Handlers<Fields> {
   readonly member?: (app: AppState, control: GroupControl<Fields>) => Promise<Lack | undefined> | undefined;
 }
 
-/** By which way a control came. Without either, it is a peer's. */
+/** The way by which a control came. Without either, it is a peer's. */
 export interface Way {
   readonly isOwnCopy?: boolean;
   readonly inGroup?: Pick<GroupControl, "conversation" | "group">;

@@ -139,7 +139,7 @@ async function noteWirePerms(
   }
 }
 
-/** With which the user can report a message. */
+/** The record with which the user can report a message. */
 function frankOf({ contacts }: AppState, { body, from, text }: Letter, { viewOnce, wireId }: Message) {
   if (!wireId || viewOnce || !(body.text || body.media) || contacts.isOfficial(from)) return undefined;
   const record = frank.material(text);

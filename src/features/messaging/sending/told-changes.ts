@@ -22,7 +22,7 @@ interface Change {
   readonly at: number;
   readonly chat: string;
   readonly ctl: Json;
-  /** By which its repeats are counted. */
+  /** The name by which its repeats are counted. */
   readonly name: string;
 }
 

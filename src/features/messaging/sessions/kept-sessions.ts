@@ -13,7 +13,7 @@ export interface SessionChange {
   previous?: RatchetSession | null;
   /** Begun beside the one in use, to see whether the peer can have such; or the last but one, once such a session is in use. */
   trial?: RatchetSession | null;
-  /** With what `live` was just begun. It is kept until the relay has taken it. */
+  /** The opening with which `live` was just begun. It is kept until the relay has taken it. */
   first?: Opening | null | undefined;
 }
 

@@ -27,7 +27,7 @@ export type Opened =
     };
 
 export interface OpenOptions {
-  /** By which the envelope is known again. */
+  /** The hash by which the envelope is known again. */
   hash?: string;
   /** The letter, which is written in one transaction with the session's next state. */
   alongside?: (body: Uint8Array, certified: boolean) => LetterRow | undefined;

@@ -27,7 +27,7 @@ export class OrgDuties extends Family {
     this.backupPair = undefined;
   }
 
-  /** With what the organisation has told of itself and of this member. */
+  /** Does what falls to this member, by what the organisation has told of itself and of them. */
   async run(org: JsonObject, me: JsonObject): Promise<void> {
     const { directory, membership, service } = this.app.orgs;
     const by = membership && service.signerFor(membership.id);

@@ -4,7 +4,7 @@ import type { OrgMembership } from "./membership.ts";
 
 /** One of an organisation's people, as its directory tells of them. */
 export interface OrgPerson {
-  /** By which the organisation knows them. */
+  /** The mark by which the organisation knows them. */
   readonly mark: string;
   readonly role: string;
   /** What the organisation calls them. */

@@ -16,7 +16,7 @@ export const toldMembership = v.object({
 });
 export type ToldMembership = v.InferOutput<typeof toldMembership>;
 
-/** With which a device of the account gets into its organisation. */
+/** What a device of the account needs to get into its organisation. */
 export const orgAdmission = v.object({
   id: v.string(),
   sector: v.string(),

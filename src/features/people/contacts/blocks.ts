@@ -121,7 +121,7 @@ export class Blocks extends Family {
     await this.#decide(accountId, on ? before | bits : before & ~bits);
   }
 
-  /** For whom the user says that they misbehave. */
+  /** Reports somebody of whom the user says that they misbehave. */
   async reportContact(accountId: string, reason: string): Promise<void> {
     this.app.log("trust", "reported", { acct: shortId(accountId), reason });
     await this.setBlocked(accountId, true);

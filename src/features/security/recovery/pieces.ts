@@ -594,7 +594,7 @@ function markOf({ d }: RecoveryShare): string {
   return shaHex(d);
 }
 
-/** By which the outbox knows the pieces of one set. */
+/** The name by which the outbox knows the pieces of one set. */
 function setName(at: number): string {
   return `rshare ${at}`;
 }

@@ -1,6 +1,6 @@
 import { AvatarPack } from "#records/zidure/avatar-pack.ts";
 
-/** By what else each face is found. */
+/** Further words by which each face is found. */
 const related = `
   paw: cat dog pet animal
   rabbit: bunny hare animal

@@ -22,7 +22,7 @@ export abstract class KeptDraft extends PostDraft {
   protected readonly id: string;
   /** What there was of it already. */
   protected readonly before: EchoDraft | undefined;
-  /** By what is attached. */
+  /** The kept files by what is attached. */
   readonly #files = new Map<string, DraftFile>();
   /** What is still to be attached again, or couldn't be. */
   #unopened: readonly DraftFile[];

@@ -7,7 +7,7 @@ import { type FeedItem, feedKey } from "./feed-item.ts";
 import { mergePublic } from "./feed-rows.ts";
 import type { WavePage } from "./feeds.ts";
 
-/** After that the user sees what has come so far. */
+/** How long the feeds are awaited. After that the user sees what has come so far. */
 const longestWait = 10_000;
 /** With fewer that the user hasn't seen, more is asked for. */
 const fewest = 10;

@@ -11,11 +11,17 @@ interface V4DeskTabProps {
   page: NonNullable<ReturnType<typeof publicPages.get>>;
   shown: boolean;
   wide: boolean;
-  sides: boolean;
+  hasPanels: boolean;
 }
 
 /** One tab with the pages that cover it: the whole of a narrow window, a column of a wide one. */
-export function V4DeskTab({ tab, page: { Page, Beside, full = false }, shown, wide, sides }: V4DeskTabProps) {
+export function V4DeskTab({
+  tab,
+  page: { Page, Beside, full = false },
+  shown,
+  wide,
+  hasPanels,
+}: V4DeskTabProps) {
   const column = useRef<HTMLDivElement>(null);
 
   /** What lies beside the column scrolls what is in it. */
@@ -42,7 +48,7 @@ export function V4DeskTab({ tab, page: { Page, Beside, full = false }, shown, wi
             <Page />
           </PageArea>
         </div>
-        {sides && Beside && (
+        {hasPanels && Beside && (
           <aside className={styles.beside}>
             <PlaceScope area={areaOf(tab)}>
               <Beside />

@@ -12,7 +12,7 @@ import styles from "./profile-tab.module.css";
 /** The user's own profile, as a tab. Its menu stands beside it where there is room. */
 export function ProfileTab() {
   const here = usePlace();
-  const { sides, wide } = useDesk();
+  const { hasPanels, wide } = useDesk();
   return (
     <div className={styles.tab}>
       <V4Profile
@@ -23,7 +23,7 @@ export function ProfileTab() {
                 <EchoesMark size={40} testId="v4-profile-mark" />
               </span>
             )}
-            {!sides && <ProfileMenuButton />}
+            {!hasPanels && <ProfileMenuButton />}
           </>
         }
         onFace={<ProfilePhotoButton />}

@@ -62,8 +62,8 @@ export function PublicHome() {
     toTop();
   };
   const loaderEnded = useCallback(() => front.loaderEnded(), [front]);
-  const sides = wide && width >= narrowestPanels;
-  const desk = useMemo(() => ({ wide, sides, toTop }), [wide, sides, toTop]);
+  const hasPanels = wide && width >= narrowestPanels;
+  const desk = useMemo(() => ({ wide, hasPanels, toTop }), [wide, hasPanels, toTop]);
 
   const inBar = [...publicPages].filter(([, { onlyWide }]) => !onlyWide);
   return (
@@ -86,7 +86,14 @@ export function PublicHome() {
             ([one, page]) =>
               isMeasured &&
               opened.includes(one) && (
-                <V4DeskTab key={one} tab={one} shown={one === tab} page={page} wide={wide} sides={sides} />
+                <V4DeskTab
+                  key={one}
+                  tab={one}
+                  shown={one === tab}
+                  page={page}
+                  wide={wide}
+                  hasPanels={hasPanels}
+                />
               ),
           )}
         </div>

@@ -4,7 +4,7 @@ import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { EarlierTry } from "#records/earlier-try.ts";
 import { WordRows } from "#storage/rows/word-rows.ts";
 
-/** After that, the same words are meant as another post. */
+/** How long a try is remembered. After that, the same words are meant as another post. */
 const longestTry = hour;
 
 /**

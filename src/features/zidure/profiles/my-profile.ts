@@ -20,7 +20,7 @@ import { optional, textSet, time } from "../state/kept-forms.ts";
 
 const longestTitle = 48;
 const longestBlurb = 140;
-/** After that, a handle that never arrived under the new words counts as lost. */
+/** How long a handle may take to arrive under the new words. After that, it counts as lost. */
 const longestMove = 14 * day;
 
 const badHandle = "An @handle is 3–24 lowercase letters, digits or _.";

@@ -49,7 +49,7 @@ export class Verification extends Family {
     });
   }
 
-  /** Under which the user owns an echo: their @handle, or their mark there. */
+  /** The keys under which the user owns an echo: those of their @handle, or of their mark there. */
   echoOwnerKeys({ id, kind }: Pick<PublicEcho, "id" | "kind">): Acting | undefined {
     return this.app.zidure.as(id, { voice: kind === "voice" });
   }

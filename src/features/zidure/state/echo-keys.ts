@@ -24,7 +24,7 @@ interface Ring {
 const mostMarks = 2000;
 
 /**
- * Under which keys the user acts in public: those of their @handle, and in each echo a mark of their own, so that nobody can
+ * The keys under which the user acts in public: those of their @handle, and in each echo a mark of their own, so that nobody can
  * tell that two of them belong together. The identity goes with the lock, and takes them along.
  */
 export class EchoKeys extends Family {

@@ -38,7 +38,7 @@ const turns = new Serial();
 
 /** The address book of GNOME or macOS. Other systems have none that a program could ask. */
 export class NodeContacts implements SystemContacts {
-  /** By which our book is known, whatever it is called: the user may have another of that name, or another Velmura. */
+  /** The id by which our book is known, whatever it is called: the user may have another of that name, or another Velmura. */
   readonly #book: string;
 
   constructor(

@@ -7,7 +7,7 @@ const client = `${service}.Client`;
 const manager = `${service}.Manager`;
 const set = "org.freedesktop.DBus.Properties.Set";
 
-/** By which the service knows a program: the name of its entry in the menu. */
+/** The id by which the service knows a program: the name of its entry in the menu. */
 const ownId = "velmura";
 
 /** As exact as the computer can. */

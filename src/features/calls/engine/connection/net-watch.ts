@@ -17,7 +17,7 @@ export interface WatchedCall extends Lifetime {
   set(change: { ownNet: CallNet }): void;
 }
 
-/** With whom the call is. */
+/** The people with whom the call is. */
 export interface Peers {
   /** The statistics of the connections that stand, by whom they lead to. */
   stats(): Promise<readonly (readonly [peer: string, RtcReport[]])[]>;

@@ -143,7 +143,7 @@ export class PeerDevices extends Family {
     return devices.sessionV2On && sealing.hasOwnSessions(peer);
   }
 
-  /** For what a peer's presence tells. */
+  /** Takes the version of a peer's keys, as their presence tells it. */
   onPeerKeymapVersion(peer: string, version: unknown): void {
     const told = asInteger(version);
     const known = this.app.rows.peerKeymaps.get(peer);

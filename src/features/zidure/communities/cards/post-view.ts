@@ -30,7 +30,7 @@ export function authorOf({ asHandle, pn }: CommunityPost): string {
   return asHandle ? `@${asHandle}` : v4TagOf(pn).slice(0, 4);
 }
 
-/** By which a post is known as seen, disliked or filed. */
+/** The key by which a post is known as seen, disliked or filed. */
 export function seenKeyOf({ community, id }: CommunityPost): string {
   return `${community}/${id}`;
 }

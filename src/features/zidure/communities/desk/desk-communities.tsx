@@ -18,7 +18,7 @@ import { publicTabs } from "../../front/zidure-front.ts";
 import { V4CommunitiesButton } from "../lists/communities-button.tsx";
 import styles from "./desk.module.css";
 
-/** After that the button can be pressed again. What comes later still counts. */
+/** How long the button waits for an answer. After that it can be pressed again, and what comes later still counts. */
 const longestWait = 10_000;
 
 /** What is new in the user's communities, in a wide window. */
@@ -26,7 +26,7 @@ export function V4DeskCommunities() {
   const here = usePlace();
   const { clock, zidure } = useAppState();
   const { memberships, reading } = zidure.communities;
-  const { sides } = useDesk();
+  const { hasPanels } = useDesk();
   const [loading, setLoading] = useState(true);
   const posts = useApp(() => memberships.newestWith());
   const tones = useMemo(() => tonesOf(posts), [posts]);
@@ -48,7 +48,7 @@ export function V4DeskCommunities() {
   const bar = (
     <DeskHeader name="v4-communities" hint="Search communities">
       <V4RefreshButton {...refresh} />
-      {!sides && <V4CommunitiesButton />}
+      {!hasPanels && <V4CommunitiesButton />}
     </DeskHeader>
   );
   return (

@@ -23,7 +23,7 @@ const levels: Readonly<Record<AlertLevel, { icon: IconName; short: string; label
     off: { icon: "notificationsOff", short: "Off", label: "Off" },
   };
 
-/** Of which posts of a community the user wants to hear. */
+/** Lets the user choose of which posts of a community they want to hear. */
 export function V4AlertsCapsule({ community }: { community: string }) {
   const here = usePlace();
   const level = useApp(({ zidure }) => zidure.communities.memberships.alertsOf(community));

@@ -19,7 +19,7 @@ export interface SealedPost {
   readonly sig: string | undefined;
 }
 
-/** Under which @handle the author says to have posted, with its key and signature. */
+/** The @handle under which the author says to have posted, with its key and signature. */
 export interface HandleClaim {
   readonly handle: string;
   readonly key: string;

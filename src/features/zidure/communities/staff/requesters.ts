@@ -19,7 +19,7 @@ export class Requesters extends Family {
   #found = new Map<string, Requester>();
   /** Looked up now, or in vain since the last list of requests came. */
   #tried = new Map<string, JoinRequest>();
-  /** By what was sealed: opening that takes its time, and the same requests come with each list. */
+  /** The opened keys by what was sealed: opening takes its time, and the same requests come with each list. */
   #keys = new Map<string, string | undefined>();
 
   override storeClosed(): void {

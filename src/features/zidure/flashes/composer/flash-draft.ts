@@ -14,7 +14,7 @@ import type { Ground } from "./grounds.ts";
 const frame = { width: 1080, height: 1920 };
 const noPicture = "That file is not a picture we can use.";
 const noClip = "Could not prepare that clip — try another.";
-/** By which its words wait for the user. */
+/** The name by which its words wait for the user. */
 const name = "flash";
 
 /** A Vazad that is being made, apart from how it is drawn. */

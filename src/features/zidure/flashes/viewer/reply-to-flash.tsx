@@ -39,7 +39,7 @@ export async function replyToFlash(here: Place, { id, voice }: Flash): Promise<v
 }
 
 interface AskProps {
-  /** By which its words wait for the user. */
+  /** The name by which its words wait for the user. */
   name: string;
 }
 

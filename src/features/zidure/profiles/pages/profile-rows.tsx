@@ -15,7 +15,7 @@ import styles from "./profile.module.css";
 /** The tabs of every profile. */
 export const postTabs = ["Posts", "Replies", "Reposts"] as const;
 
-/** Under which of them a post stands. What was removed stands under none, nor does a Vazad. */
+/** The tab under which a post stands. What was removed stands under none, nor does a Vazad. */
 export function tabOf({ post }: WaveCard): number | undefined {
   if (post.removed || post.kind === "flash") return undefined;
   if (EchoPost.isResound(post)) return 2;
