@@ -77,12 +77,24 @@ export function Reach({ covered, showsThrough = false, isPage = false, ...rest }
   const last = useRef<Element>(null);
   /** Where the focus waits for a field. */
   const waiting = useRef<Element>(undefined);
+  /** What was typed there meanwhile. */
+  const early = useRef("");
   const begin = useCallback(() => {
     waiting.current = ground.current ? focusFirst(ground.current, isPage) : undefined;
+    early.current = "";
   }, [isPage]);
   const arrive = useCallback(() => {
-    if (waiting.current === document.activeElement) begin();
+    if (waiting.current !== document.activeElement) return;
+    const typed = early.current;
+    begin();
+    if (typed && !waiting.current) document.execCommand("insertText", false, typed);
   }, [begin]);
+  function hear(event: KeyboardEvent<HTMLElement>): void {
+    const { altKey, ctrlKey, key, metaKey, target } = event;
+    const isLetter = key.length === 1 && !altKey && !ctrlKey && !metaKey;
+    if (isLetter && target === waiting.current) early.current += key;
+    else enter(event);
+  }
   // The browser takes the focus from an inert element only with the next frame.
   useLayoutEffect(() => {
     if (covered) last.current = document.activeElement;
@@ -100,7 +112,7 @@ export function Reach({ covered, showsThrough = false, isPage = false, ...rest }
       <InReach value={inReach}>
         <Arrival value={arrive}>
           {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of the fields in it */}
-          <div ref={ground} inert={covered} data-reach onKeyDown={enter} {...rest} />
+          <div ref={ground} inert={covered} data-reach onKeyDown={hear} {...rest} />
         </Arrival>
       </InReach>
     </InSight>

@@ -6,7 +6,7 @@ import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import type { Visit } from "../../visit.ts";
 import { useVisitState } from "../../visit-scope.tsx";
 import styles from "./attach-row.module.css";
-import { type Road, useAttach } from "./use-attach.ts";
+import { loadRoads, type Road, useAttach } from "./use-attach.ts";
 
 interface Entry {
   label: string;
@@ -48,7 +48,8 @@ export function AttachRow() {
   const visit = useVisitState();
   const shown = entries.filter(({ offered }) => offered?.(visit) ?? true);
   return (
-    <div className={styles.row}>
+    // What is clicked there takes the cursor at once then, and with it what is typed.
+    <div className={styles.row} onPointerEnter={() => void loadRoads().catch(() => {})}>
       {shown.map(({ icon, label, road }) => (
         <TipButton
           key={label}
