@@ -71,7 +71,7 @@ export class Newcomer {
     await this.page.keyboard.insertText(invite);
     await this.picture("5-invite");
     // The first leads to the label, which may stay empty.
-    await this.page.keyboard.press("Enter");
+    await this.page.keyboard.press("Enter", { delay: 500 });
     await this.page.keyboard.press("Enter");
   }
 

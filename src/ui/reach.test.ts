@@ -19,13 +19,23 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   await begin("Add :Handle");
   await page.getByTestId("add-contact-id").and(page.locator(":focus")).waitFor();
   await keyboard.type("nobody");
-  for (let count = 1; count <= 2; count++) await keyboard.press("Enter");
+  for (let count = 1; count <= 2; count++) await keyboard.press("Enter", { delay: 500 });
   await page.getByText("Paste their invite link").last().waitFor();
   await keyboard.press("Escape");
 
+  // The first letters come before the code of the page.
+  const typed = Promise.withResolvers<void>();
+  await page.route(/create-group-screen/, async (route) => {
+    await typed.promise;
+    await route.continue();
+  });
   await begin("Create ::New group");
+  await page.getByRole("progressbar", { name: "Loading…" }).waitFor();
+  await keyboard.type("Wal");
+  typed.resolve();
   await hasCursor("Group name");
-  await keyboard.type("Walkers");
+  await keyboard.type("kers");
+  expect(await page.getByLabel("Group name").inputValue()).toBe("Walkers");
   await page.getByText("New group", { exact: true }).click();
   await keyboard.type("bea");
   await hasCursor("Search :Handles");
@@ -33,7 +43,7 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   await keyboard.up("Enter");
   await page.getByText("1 selected").waitFor();
   await keyboard.type("nobody");
-  for (let count = 1; count <= 2; count++) await keyboard.press("Enter");
+  for (let count = 1; count <= 2; count++) await keyboard.press("Enter", { delay: 500 });
   expect(await page.getByLabel("Search :Handles").inputValue()).toBe("nobody");
   await keyboard.press("Escape");
   await keyboard.press("Enter");

@@ -93,4 +93,17 @@ test("a second Enter that was meant for what the first has closed doesn't send w
   expect(await field.inputValue()).toBe("not yet");
   await enterAfter(0.5);
   await expect.poll(() => field.inputValue()).toBe("");
+
+  // The first one takes somebody into a new group, and the next is to find somebody else.
+  await page.getByRole("button", { name: "New chat" }).click();
+  await page.getByText("Create ::New group").click();
+  await page.getByRole("textbox", { name: "Group name" }).fill("Sailors");
+  await page.getByRole("searchbox", { name: "Search :Handles" }).fill("bea");
+  await enterAfter(2);
+  await page.getByText("1 selected").waitFor();
+  await enterAfter(2.3);
+  await enterAfter(2.35);
+  expect(await page.getByText("1 selected").count()).toBe(1);
+  await enterAfter(2.5);
+  await page.getByTestId("message-list").getByText("You created “Sailors”").waitFor();
 });

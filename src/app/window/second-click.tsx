@@ -3,7 +3,7 @@ const pressable = "a, button, input, textarea, select, summary, label, [role=but
 /** The longest that somebody takes from the last digit of a PIN to the Enter key. */
 const enterFollowsMs = 1500;
 
-/** The longest between two presses of the Enter key that were both meant for what the first one has closed. */
+/** The longest between two presses of the Enter key that were both meant for what had the cursor at the first one. */
 const secondEnterMs = 400;
 
 interface Hit {
@@ -28,10 +28,13 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let last: Hit | undefined;
   /** The field that was written in, until another key or a click follows. */
   let written: { into: WeakRef<Element>; at: number } | undefined;
+  /** The last key that was pressed, until a click follows. */
+  let begun: { key: string; into: WeakRef<Element>; at: number } | undefined;
   const judge = (click: MouseEvent) => {
     written = undefined;
     // Clicks that come of keys and of scripts have no count.
     if (click.detail === 0) return;
+    begun = undefined;
     const hit = { ...hitBy(click), opened: pagesOpened() };
     if (click.detail === 1 || !last || isSame(last, hit)) last = hit;
     else drop(click);
@@ -41,11 +44,11 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
     if (target instanceof Element && !target.matches("[type=file]"))
       written = { into: new WeakRef(target), at: timeStamp };
   };
-  let begun: { key: string; into: WeakRef<Element>; at: number } | undefined;
   const judgeKey = (press: KeyboardEvent) => {
     const { key, repeat, target, timeStamp } = press;
     if (!(target instanceof Element)) return;
     const closed = written?.into.deref()?.isConnected ? undefined : written;
+    const hasWritten = written !== undefined;
     written = undefined;
     if (key === "Enter" && closed && timeStamp - closed.at < enterFollowsMs) return drop(press);
     const isElsewhere = target !== begun?.into.deref();
@@ -54,7 +57,10 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
       return;
     }
     const isSecond = key === "Enter" && begun?.key === key && timeStamp - begun.at < secondEnterMs;
-    if (isSecond && isElsewhere && target.matches("[enterkeyhint=send]")) return drop(press);
+    const isMessage = isElsewhere && target.matches("[enterkeyhint=send]");
+    // Where somebody writes several lines, two presses make an empty one.
+    const isForm = !hasWritten && target.matches(isElsewhere ? ":read-write" : "input");
+    if (isSecond && (isMessage || isForm)) return drop(press);
     begun = { key, into: new WeakRef(target), at: timeStamp };
   };
   window.addEventListener("mousedown", judge, true);

@@ -26,7 +26,7 @@ test("a form stays until it is accepted, whatever goes wrong", { timeout: 90_000
   await holdTimers(page, snackLasts);
   await open("A form");
   await sheet.getByRole("textbox", { name: "Who" }).and(page.locator(":focus")).waitFor();
-  for (let count = 1; count <= 2; count++) await page.keyboard.press("Enter");
+  for (let count = 1; count <= 2; count++) await page.keyboard.press("Enter", { delay: 500 });
   await page.getByRole("alert").getByText("Something went wrong. Try again.").waitFor();
   await sheet.getByRole("textbox", { name: "Who" }).fill("Ada");
   for (const width of [390, 900]) await page.setViewportSize({ width, height: 640 });
