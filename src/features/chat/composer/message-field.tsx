@@ -15,13 +15,11 @@ import { isComposing } from "#ui/text/composing.ts";
 import { hasTouchKeyboard } from "#ui/text/touch-keyboard.tsx";
 import { useTyping } from "#ui/text/use-typing.tsx";
 import { writeText } from "#ui/text/write-text.tsx";
+import { pageKeys } from "../list/list-place.ts";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import { usePaste } from "./attach/use-paste.ts";
 import { takeKey } from "./field-keys.ts";
 import styles from "./message-field.module.css";
-
-/** These keys turn the pages of the chat where the text itself has no further page. */
-const pageKeys: Partial<Record<string, 1 | -1>> = { PageDown: 1, PageUp: -1 };
 
 /** The text of the next message. It grows to five lines. */
 export function MessageField({ suggestionsId }: { suggestionsId: string }) {
@@ -68,6 +66,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   function press(key: FieldKey<HTMLTextAreaElement>): void {
     if (isComposing(key)) return;
     const { clientHeight, scrollHeight } = key.currentTarget;
+    // A long text has pages of its own.
     const turns = scrollHeight <= clientHeight ? pageKeys[key.key] : undefined;
     if (turns && !key.shiftKey) list.turnPage(turns);
     else if (!takeKey(draft, key)) return;

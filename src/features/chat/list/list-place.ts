@@ -22,6 +22,9 @@ export interface Position {
   topmost: DisplayRow | undefined;
 }
 
+/** These keys turn the pages of the chat, also while the cursor is in the message field or on the results of a search. */
+export const pageKeys: Partial<Record<string, 1 | -1>> = { PageDown: 1, PageUp: -1 };
+
 const farAway = 300;
 const nearOldest = 600;
 const highlightLasts = 1400;

@@ -5,6 +5,7 @@ import { VelmuraCapsule } from "#ui/elements/choosers/capsule.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useInReach } from "#ui/reach.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
+import { pageKeys } from "../list/list-place.ts";
 import { rowName } from "../list/row-name.ts";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import styles from "./hits-bar.module.css";
@@ -12,7 +13,7 @@ import styles from "./hits-bar.module.css";
 /** Leads from one result of a search to the next, while there are any. */
 export function HitsBar() {
   const here = usePlace();
-  const { conversation, hits } = useVisitState();
+  const { conversation, hits, list } = useVisitState();
   const { count, index } = useVisit(() => ({ count: hits.all.length, index: hits.hitIndex }));
   const found = useApp((app) => {
     // As it is now: it may have been changed or unsent since it was found.
@@ -28,7 +29,9 @@ export function HitsBar() {
 
   /** What is typed goes into the message. */
   function press({ currentTarget, key, target }: KeyboardEvent): void {
-    if (key === "Enter" && target === currentTarget) step(-1);
+    const turns = pageKeys[key];
+    if (turns) list.turnPage(turns);
+    else if (key === "Enter" && target === currentTarget) step(-1);
   }
 
   return (

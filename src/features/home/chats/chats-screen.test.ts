@@ -208,6 +208,11 @@ test("a search leads to the message, above the chats by keys alone, and in a cha
   await found(108);
   await page.getByTestId("search-hits-prev").click();
   await isAt(107);
+  // Page keys lead through what stands around it.
+  const top = () => list.evaluate(({ scrollTop }) => scrollTop);
+  const before = await top();
+  await keyboard.press("PageDown");
+  await expect.poll(top).toBeGreaterThan(before + 200);
 
   // The first ends the search, the second leaves the chat.
   for (const _ of [1, 2]) await keyboard.press("Escape");
