@@ -1,8 +1,10 @@
+import { day } from "#core/durations.ts";
+
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 
 /** How long a relay keeps what nobody fetches, in milliseconds: 30 days. Devices count on it: after that, they ask for what they lack. */
-export const retentionWindow = 720 * 3_600_000;
+export const retentionWindow = 30 * day;
 
 /** The user's own message never arrived, and the relay has forgotten it by now. What is in a notebook was never there. */
 export function isExpired(
