@@ -1,5 +1,4 @@
 import { day } from "#core/durations.ts";
-
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 
