@@ -292,6 +292,11 @@ export class MessageStore {
     return changed;
   }
 
+  keepTimersOfWaiting(now: number): void {
+    changes.keepTimersOfWaiting(this.#db, now);
+    this.#copy.follow((copy) => changes.keepTimersOfWaiting(copy, now));
+  }
+
   readonly setReceiptTimes = this.#writes(changes.setReceiptTimes);
   readonly markReadReceiptSent = this.#writes(changes.markReadReceiptSent);
   readonly addDeliveredBy = this.#writes(changes.addDeliveredBy);

@@ -188,6 +188,18 @@ export class Disappearing extends Family {
     else await this.#follow(conversation, { seconds, at, since: this.app.connection.sharedNow });
   }
 
+  /**
+   * After too long an absence, this device never hears of some settings that all others know. So what has waited here meanwhile stays as long as
+   * the user meant it to: it leaves as if they had looked at the timer just now.
+   */
+  async keepAsWritten(): Promise<void> {
+    const { connection, conversations, messageStore, storeBoot } = this.app;
+    const now = connection.sharedNow;
+    for (const message of conversations.all.flatMap(({ messages }) => messages))
+      if (message.status === "sending" && message.timerSetAt !== undefined) message.timerSetAt = now;
+    await storeBoot.whileOpen(() => messageStore.keepTimersOfWaiting(now));
+  }
+
   /** The setting by which a new message goes that takes its chat's timer. None where the user's organisation has a say in it. */
   settingOf(conversation: string): number | undefined {
     return this.app.orgs.capTimer(0) > 0 ? undefined : (this.setAt(conversation) ?? 0);

@@ -139,3 +139,33 @@ test("whoever is let into a group again hears that its timer was turned off", as
   await a.clock.skip(minutes(1));
   for (const phone of [a, b, c]) expect(phone.app.disappearing.chosenFor(`g:${gid}`)).toBe(0);
 });
+
+test.each([
+  [7, 0],
+  [0, 7],
+])(
+  "what somebody writes on five weeks at sea lasts as long there as at all others: %i days, then %i",
+  async (known, next) => {
+    const { a, b, c, gid } = await chainedTrio();
+    const set = async (days: number) => {
+      await a.app.disappearing.setDisappearing(groupChat(a, gid), days * day);
+      await a.clock.skip(minutes(1));
+    };
+    await set(known);
+    c.wire.cut();
+    await set(next);
+    await c.app.outgoing.sendMessage(groupChat(c, gid), "Land!");
+    await a.clock.jump(hours(24 * 21));
+    await set(1);
+    await a.clock.jump(hours(24 * 14));
+    await set(0);
+    c.wire.mend();
+    await a.clock.skip(minutes(10));
+    await a.clock.jump(hours(24 * 6));
+    await a.clock.skip(minutes(1));
+    for (const phone of [a, b, c]) expect(await textsAt(phone, gid)).toEqual(["Land!"]);
+    await a.clock.jump(hours(24 * 2));
+    await a.clock.skip(minutes(1));
+    for (const phone of [a, b, c]) expect(await textsAt(phone, gid)).toEqual(known > 0 ? [] : ["Land!"]);
+  },
+);

@@ -45,6 +45,7 @@ export class Absence extends Family {
     if (!this.wasTooLong && this.#isTooLong && this.#asked.isDue("")) {
       this.wasTooLong = true;
       this.isAskingGroups = true;
+      this.app.aside("disappear_fail", this.app.disappearing.keepAsWritten());
       this.app.aside("group_ask_fail", groups.states.ask());
     }
     if (this.#lastIn === 0) this.app.aside("absence_fail", this.#noteIn());

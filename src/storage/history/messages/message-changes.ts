@@ -80,6 +80,11 @@ export function followTimer(
     .map(({ id }) => id);
 }
 
+/** Own ones that haven't left go by no setting that was made until now. */
+export function keepTimersOfWaiting(db: Database, now: number): void {
+  db.run("UPDATE messages SET timer_set_at = ? WHERE mine AND status = 0 AND timer_set_at IS NOT NULL", now);
+}
+
 const begin = "UPDATE messages SET expires_at = ? - expires_at WHERE expires_at < 0";
 
 /**
