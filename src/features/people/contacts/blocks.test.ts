@@ -75,6 +75,26 @@ test("what somebody writes once they are unblocked also reaches a device that wa
   expect(heard).toEqual(expect.arrayContaining(["to you", "to all"]));
 });
 
+test("so does what they write after both the block and its end, and nothing from between", async () => {
+  const { a, b } = await friends();
+  const tablet = await b.another();
+  await say(a, b, "before");
+  await a.clock.skip(minutes(1));
+  tablet.wire.cut();
+  await b.app.blocks.setBlocked(idOf(a), true);
+  await a.clock.skip(minutes(1));
+  await say(a, b, "between");
+  await a.clock.skip(minutes(1));
+  await b.app.blocks.setBlocked(idOf(a), false);
+  await a.clock.skip(minutes(1));
+  await say(a, b, "after");
+  await a.clock.skip(minutes(1));
+  tablet.wire.mend();
+  await a.clock.skip(minutes(5));
+  for (const phone of [b, tablet])
+    expect((await storedAt(phone, a)).map(({ text }) => text)).toEqual(["before", "after"]);
+});
+
 test.each([
   ["told the relay before", async () => {}],
   ["told the relay after", (phone: Phone) => phone.wire.cut()],

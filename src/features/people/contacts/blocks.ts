@@ -140,6 +140,14 @@ export class Blocks extends Family {
     await this.#save();
     for (const time of earlier) await this.#dropWritten(accountId, ...time);
     if (at > 0 && includes(parts, blockMessages))
+      this.app.aside("block_drop_fail", this.#dropSince(accountId, at, parts));
+  }
+
+  /** The next thing that this device hears may be that the user has let them in again, and what they wrote after that stays. */
+  async #dropSince(accountId: string, at: number, parts: BlockedParts): Promise<void> {
+    const { book, incoming } = this.app;
+    await incoming.idle();
+    if (book.lastTime("block", accountId) === at)
       await this.#dropWritten(accountId, at, Number.MAX_SAFE_INTEGER, parts);
   }
 
