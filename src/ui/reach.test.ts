@@ -23,19 +23,9 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   await page.getByText("Paste their invite link").last().waitFor();
   await keyboard.press("Escape");
 
-  // The first letters come before the code of the page.
-  const typed = Promise.withResolvers<void>();
-  await page.route(/create-group-screen/, async (route) => {
-    await typed.promise;
-    await route.continue();
-  });
   await begin("Create ::New group");
-  await page.getByRole("progressbar", { name: "Loading…" }).waitFor();
-  await keyboard.type("Wal");
-  typed.resolve();
   await hasCursor("Group name");
-  await keyboard.type("kers");
-  expect(await page.getByLabel("Group name").inputValue()).toBe("Walkers");
+  await keyboard.type("Walkers");
   await page.getByText("New group", { exact: true }).click();
   await keyboard.type("bea");
   await hasCursor("Search :Handles");
@@ -106,4 +96,35 @@ test("Enter ticks nobody beside the one who was clicked on, and takes no colour 
   await gone(code);
   await page.getByTestId("swatch-Bubble").click();
   await expect.poll(() => code.inputValue()).toBe("3A7BD5");
+});
+
+test("what is typed before the code of a page or a sheet is there stands in its first field", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await atHome({ width: 1366, height: 768 });
+  const ways = [
+    {
+      opener: "chats-compose-fab",
+      item: "Create ::New group",
+      code: /create-group-screen/,
+      field: "Group name",
+    },
+    { opener: "rail-menu", item: "New Vazad", code: /story-composer/, field: "New Vazad" },
+  ];
+  for (const { code, field, item, opener } of ways) {
+    const isTyped = Promise.withResolvers<void>();
+    await page.route(code, async (route) => {
+      await isTyped.promise;
+      await route.continue();
+    });
+    await page.getByTestId(opener).click();
+    await page.getByText(item).click();
+    await page.getByRole("progressbar", { name: "Loading…" }).waitFor();
+    await page.keyboard.type("Wal");
+    isTyped.resolve();
+    await page.getByRole("textbox", { name: field }).and(page.locator(":focus")).waitFor();
+    await page.keyboard.type("kers");
+    await expect.poll(() => page.getByRole("textbox", { name: field }).inputValue()).toBe("Walkers");
+    await page.keyboard.press("Escape");
+  }
 });

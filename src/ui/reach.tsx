@@ -77,22 +77,22 @@ export function Reach({ covered, showsThrough = false, isPage = false, ...rest }
   const last = useRef<Element>(null);
   /** Where the focus waits for a field. */
   const waiting = useRef<Element>(undefined);
-  /** What was typed there meanwhile. */
+  /** What was typed there meanwhile, on a page that asks for words. */
   const early = useRef("");
   const begin = useCallback(() => {
     waiting.current = ground.current ? focusFirst(ground.current, isPage) : undefined;
-    early.current = "";
   }, [isPage]);
   const arrive = useCallback(() => {
-    if (waiting.current !== document.activeElement) return;
-    const typed = early.current;
-    begin();
-    if (typed && !waiting.current) document.execCommand("insertText", false, typed);
+    if (waiting.current === document.activeElement) begin();
+    // The field may have taken the focus itself.
+    const hasField = document.activeElement?.matches(":read-write");
+    if (early.current && hasField) document.execCommand("insertText", false, early.current);
+    early.current = "";
   }, [begin]);
   function hear(event: KeyboardEvent<HTMLElement>): void {
     const { altKey, ctrlKey, key, metaKey, target } = event;
     const isLetter = key.length === 1 && !altKey && !ctrlKey && !metaKey;
-    if (isLetter && target === waiting.current) early.current += key;
+    if (isPage && isLetter && target === waiting.current) early.current += key;
     else enter(event);
   }
   // The browser takes the focus from an inert element only with the next frame.
