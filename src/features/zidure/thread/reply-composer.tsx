@@ -1,3 +1,4 @@
+import { useRef } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { VoiceRef } from "#records/zidure/public-post.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
@@ -5,6 +6,7 @@ import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
+import { useTyped } from "#ui/text/use-typing.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
@@ -39,6 +41,9 @@ export function ReplyComposer({
   postAs,
 }: ReplyComposerProps) {
   const here = usePlace();
+  const write = useRef<HTMLDivElement>(null);
+  // Whoever comes back from their chats goes on with their reply.
+  useTyped(() => write.current?.querySelector("textarea")?.focus({ preventScroll: true }));
   const { answers: target, asVoice, words } = written;
 
   const send = useAction(async () => {
@@ -69,7 +74,7 @@ export function ReplyComposer({
           <IconButton icon="close" size={16} label="Close" onClick={() => change({ answers: undefined })} />
         </div>
       )}
-      <div className={styles.write}>
+      <div ref={write} className={styles.write}>
         {postAs ? (
           <PostAsChip face={face} disabled={send.busy} onTap={() => choose.run()} />
         ) : (

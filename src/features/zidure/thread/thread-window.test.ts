@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
 import { atZidure } from "#test/zidure/zidure-window.ts";
 
@@ -40,7 +41,13 @@ test("a post of somebody else is liked and answered, and its author sees both", 
   expect(await look()).toEqual([4002, 7]);
   await method.send("Input.insertText", { text: "二" });
   expect(await look()).toEqual([4000, 5]);
-  await field.fill("Then stay in!");
+  await field.fill("Then ");
+  await inWindow(page, ({ home }) => home.show(0));
+  await title.waitFor({ state: "hidden" });
+  await inWindow(page, ({ home }) => home.show(2));
+  await title.waitFor();
+  await page.keyboard.type("stay in!");
+  await expect.poll(() => field.inputValue()).toBe("Then stay in!");
   // The second press comes while the first one sends.
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
