@@ -166,6 +166,8 @@ test("the open chat stays at every width, with all that is begun in it, and is t
   await gone(row);
   await field.press("Escape");
   await page.getByTestId("chats-list").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("still here");
+  await expect.poll(() => field.inputValue()).toBe("Half a thoughtstill here");
 });
 
 test("beside the list, the way to a message leads there each time", async () => {

@@ -87,7 +87,7 @@ function useChatAhead(): void {
  * leaves the list, or whoever moves by keys would begin at the top of the window.
  */
 function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement | null> {
-  const { drafts } = useAppState().home;
+  const { conversations, home } = useAppState();
   const list = useRef<HTMLDivElement>(null);
   const last = useRef<HTMLElement>(null);
   useEffect(() => {
@@ -98,28 +98,32 @@ function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement 
     element?.addEventListener("focusin", note);
     return () => element?.removeEventListener("focusin", note);
   }, []);
-  const rowLeft = useRef<HTMLElement>(null);
-  useTyped((letter) => {
-    const row = rowLeft.current;
-    const id = row?.dataset.chat;
-    if (!letter || !id || document.activeElement !== row) return;
-    // The field is there for the next one.
-    const draft = drafts.get(id);
-    drafts.set(id, { ...draft, text: (draft?.text ?? "") + letter });
-    row.click();
-  });
   const before = useRef(open);
+  /** What got the cursor when that chat was closed. */
+  const after = useRef<{ chat: string; cursor: Element | null }>(null);
+  useTyped((letter) => {
+    const chat = after.current && conversations.byId(after.current.chat);
+    // A space scrolls the list.
+    if (!letter?.trim() || !chat || document.activeElement !== after.current?.cursor) return;
+    const { id } = chat.contact;
+    // The field is there for the next one.
+    const draft = home.drafts.get(id);
+    home.drafts.set(id, { ...draft, text: (draft?.text ?? "") + letter });
+    home.openPane(chat);
+  });
   useEffect(() => {
     const closed = before.current;
     before.current = open;
     if (open || !closed || document.activeElement !== document.body) return;
     const row = `[data-shown="true"] [data-chat="${CSS.escape(closed)}"]`;
     const elsewhere = last.current?.matches("[data-chat]") ? undefined : last.current;
-    rowLeft.current = list.current?.querySelector<HTMLElement>(row) ?? null;
-    (rowLeft.current ?? elsewhere)?.focus({ focusVisible: lastWasKey() });
+    const element = list.current?.querySelector<HTMLElement>(row) ?? elsewhere;
+    element?.focus({ focusVisible: lastWasKey() });
     // Its row may have gone, as from the view of unread chats.
     const rows = list.current?.querySelector<HTMLElement>('[data-shown="true"] [data-scrolls]');
     if (rows && document.activeElement === document.body) focusGround(rows);
+    const cursor = document.activeElement;
+    after.current = cursor === document.body ? null : { chat: closed, cursor };
   }, [open]);
   return list;
 }
