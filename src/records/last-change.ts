@@ -17,7 +17,7 @@ export interface Change extends Moment {
 }
 
 /** A change may claim to be so much later than the relay took it: clocks differ. */
-const leeway = minute;
+export const leeway = minute;
 
 /** Dated by a clock that was ahead and has been set right since. It would hold against all that is changed until then. */
 export function isAhead(at: number, now: number): boolean {

@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
 import { type Conversation, isForNotes, isGroup, syncKeyFor } from "#records/conversation.ts";
-import { holdsAfter, isAhead, type Moment } from "#records/last-change.ts";
+import { holdsAfter, isAhead, leeway, type Moment } from "#records/last-change.ts";
 import { beginTime, isOver, type Json, type Message, unsaid } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import { endOf, settingFor, type TimerSetting, untold, withSetting } from "#records/timer-setting.ts";
@@ -240,7 +240,9 @@ export class Disappearing extends Family {
     rows.timerSettings.set(id, settings);
     const lasts = seconds * 1000;
     const now = connection.sharedNow;
-    const times = { lasts, setAt, since, until: endOf(settings, setting) };
+    // What is dated later was here before the relay's clock was set back.
+    const until = Math.min(endOf(settings, setting), now + leeway);
+    const times = { lasts, setAt, since, until };
     const isLast = settings.at(-1) === setting;
     const [changed] = await Promise.all([
       messageStore.followTimer(id, times, now),

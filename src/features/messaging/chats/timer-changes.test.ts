@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { hours, minutes, seconds } from "#test/clock.ts";
-import { chatOf, friends, storedAt } from "#test/friends.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { chainedTrio, groupChat, sayIn, sendBody, textsAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import type { Phone } from "#test/phone.ts";
@@ -169,3 +169,16 @@ test.each([
     for (const phone of [a, b, c]) expect(await textsAt(phone, gid)).toEqual(known > 0 ? [] : ["Land!"]);
   },
 );
+
+test("a timer takes nothing away that was there before, although the relay's clock has fallen hours behind since", async () => {
+  const { a, atA, b } = await friends();
+  await say(a, b, "One");
+  await say(b, a, "Two");
+  a.relay.test.clockLead = hours(-2);
+  await a.clock.skip(minutes(5));
+  await a.app.disappearing.setDisappearing(atA, day);
+  await a.clock.skip(minutes(1));
+  await a.clock.jump(hours(25));
+  await a.clock.skip(minutes(1));
+  for (const texts of [await textsWith(a, b), await textsWith(b, a)]) expect(texts).toHaveLength(2);
+});
