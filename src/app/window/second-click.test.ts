@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { atHome, inChat, inWindow } from "#test/at-home.ts";
+import { atHome, friendOf, inChat, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 
 test("the second half of a double click, and a key that is held down, hit nothing that has just come", {
@@ -75,7 +75,8 @@ test("an Enter key that follows a PIN doesn't send what waits in the chat behind
 test("a second Enter that was meant for what the first has closed doesn't send what waits in the chat", {
   timeout: 120_000,
 }, async () => {
-  const { page } = await inChat({ width: 900, height: 700 });
+  const home = await inChat({ width: 900, height: 700 });
+  const { page } = home;
   const field = page.getByRole("textbox", { name: "Message" });
   const devtools = await page.context().newCDPSession(page);
   const begun = Date.now() / 1000;
@@ -94,16 +95,18 @@ test("a second Enter that was meant for what the first has closed doesn't send w
   await enterAfter(0.5);
   await expect.poll(() => field.inputValue()).toBe("");
 
-  // The first one takes somebody into a new group, and the next is to find somebody else.
+  // The first one takes somebody into a new group, and the next name follows.
+  await friendOf(home, "Cy");
   await page.getByRole("button", { name: "New chat" }).click();
   await page.getByText("Create ::New group").click();
   await page.getByRole("textbox", { name: "Group name" }).fill("Sailors");
-  await page.getByRole("searchbox", { name: "Search :Handles" }).fill("bea");
-  await enterAfter(2);
-  await page.getByText("1 selected").waitFor();
-  await enterAfter(2.3);
-  await enterAfter(2.35);
-  expect(await page.getByText("1 selected").count()).toBe(1);
-  await enterAfter(2.5);
-  await page.getByTestId("message-list").getByText("You created “Sailors”").waitFor();
+  const search = page.getByRole("searchbox", { name: "Search :Handles" });
+  for (const [at, name] of ["bea", "cy"].entries()) {
+    await search.fill(name);
+    await enterAfter(2 + at);
+    await page.getByText(`${at + 1} selected`).waitFor();
+    await enterAfter(2.3 + at);
+  }
+  await enterAfter(4);
+  await page.getByTestId("message-list").getByText("You created “Sailors” · 3 members").waitFor();
 });

@@ -40,13 +40,11 @@ test("files dropped on the list wait over a reload and go to two chats; a double
       await devTools.send("Input.dispatchDragEvent", { type, x, y, data });
   };
 
-  // On the row of a chat they are for that chat, which asks for the file's caption, and then for that of the photos.
+  // On the row of a chat they are for that chat, which asks for the file's caption. Whoever cancels that sends none of them.
   const row = await page.getByTestId(`chat-${cy.chatId}`).boundingBox();
   await drop((row?.x ?? 0) + 100, (row?.y ?? 0) + 20);
   await page.getByTestId(`pane-${cy.chatId}`).waitFor();
   await page.getByRole("textbox", { name: "Caption" }).press("Escape");
-  await page.getByText("the same caption goes on all 2 items").waitFor();
-  await page.keyboard.press("Escape");
   await gone(page.getByTestId("barrier"));
   await page.keyboard.press("Escape");
 
