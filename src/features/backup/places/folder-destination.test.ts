@@ -110,13 +110,16 @@ test("old backups are tidied away without bringing down what a Mac keeps only in
   for (const name of [gone[0], away]) await writeFile(join(s.path, `.${name}.velmura.icloud`), "");
   const change = await backupOf(phone, { v: 1, chain: { id: "0a1b2c3d", seq: 1 } });
   await copyFile(change, join(s.path, `${gone[1]}.velmura`));
+  // The computer that made them has begun its next chain since. That one is its last, and stays.
+  const last = "velmura-backup-20300110000000-1b2c3d4e.velmura";
+  await copyFile(await backupOf(phone, { v: 1, chain: { id: "1b2c3d4e", seq: 0 } }), join(s.path, last));
   // The second whole backup goes a month later, and only by then does the clock here count as right.
   for (const days of [0, 40]) {
     await phone.clock.jump(hours(24 * days));
     expect(await phone.app.backups.run.backupNow()).toBe(true);
   }
   const left = (await readdir(s.path)).filter((name) => name.includes("-2030"));
-  expect(left).toEqual([`.${away}.velmura.icloud`]);
+  expect(left.sort()).toEqual([`.${away}.velmura.icloud`, last]);
 });
 
 test("a backup that a Mac keeps only in iCloud still counts, and comes down for a restore", async () => {
