@@ -141,6 +141,8 @@ test("the open chat stays at every width, with all that is begun in it, and is t
 
   // A notice has led to another chat than the one that was clicked.
   const { chatId } = await friendOf(home, "Cy");
+  // No row comes while the pointer moves.
+  await page.getByTestId(`chat-${chatId}`).waitFor();
   await row.click();
   await inWindow(
     page,
