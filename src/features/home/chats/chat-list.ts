@@ -110,7 +110,8 @@ export class ChatList {
   /** How many chats a view would show, in all its sections. */
   countOf(quick: QuickView): number {
     if (quick === notebooks) return this.app.reruv.focusConversations.length;
-    return this.#shownIn(quick).length;
+    const { app } = this;
+    return this.#named(app.conversations.chatConversations.filter((chat) => quick.shows(chat, app))).length;
   }
 
   get #first(): Row | undefined {
@@ -127,24 +128,24 @@ export class ChatList {
     const { app } = this;
     this.#followCircle();
     const chats = app.conversations.chatConversations;
-    const listed = this.#shownIn(this.#quick);
-    const sections: Record<Section, Conversation[]> = { requests: [], main: [], archived: [], blocked: [] };
-    for (const chat of listed) sections[sectionOf(app, chat)].push(chat);
+    const inView: Record<Section, Conversation[]> = { requests: [], main: [], archived: [], blocked: [] };
+    for (const chat of chats) if (this.#quick.shows(chat, app)) inView[sectionOf(app, chat)].push(chat);
+    const requests = this.#named(inView.requests);
+    const main = this.#named(this.#order.of(inView.main, app.clock.now()));
+    const archived = this.#named(inView.archived);
+    const blocked = this.#named(inView.blocked);
+    const listed = [...requests, ...main, ...archived, ...blocked];
     const matches = this.#matchesIn(chats, listed);
-    const main = this.#named(this.#order.of(sections.main, app.clock.now()));
     // While the chats are still being loaded, there is nothing to aim at.
     const held = this.#aim && before?.main.length ? before : undefined;
     return {
       quick: this.#quick,
-      requests: kept(
-        before?.requests,
-        held ? remaining(held.requests, sections.requests) : sections.requests,
-      ),
+      requests: kept(before?.requests, held ? remaining(held.requests, requests) : requests),
       main: kept(before?.main, held ? remaining(held.main, main) : main),
-      archived: kept(before?.archived, sections.archived),
-      blocked: kept(before?.blocked, sections.blocked),
+      archived: kept(before?.archived, archived),
+      blocked: kept(before?.blocked, blocked),
       matches: kept(before?.matches, matches, isSame),
-      unread: sections.main.reduce((sum, { unread }) => sum + unread, 0),
+      unread: main.reduce((sum, { unread }) => sum + unread, 0),
       anyUnread: chats.some(
         ({ contact, unread }) => unread > 0 && !app.chatSettings.isArchived(contact.accountId),
       ),
@@ -158,11 +159,6 @@ export class ChatList {
     if (shown?.id === undefined) return;
     const circle = this.app.circles.circle(shown.id);
     if (circle?.name !== shown.name) this.#quick = circle ? oneCircle(circle) : allChats;
-  }
-
-  #shownIn(quick: QuickView): readonly Conversation[] {
-    const { app } = this;
-    return this.#named(app.conversations.chatConversations.filter((chat) => quick.shows(chat, app)));
   }
 
   /** The chats whose names the user looks for, the closest first. */

@@ -14,26 +14,27 @@ interface Named {
 export function foundByName<T>(all: readonly T[], typed: string, named: (one: T) => Named): readonly T[] {
   const wanted = typed.trim().toLowerCase();
   if (wanted === "") return all;
+  const isCalled = bare(wanted);
+  const hasWord = wordThatBegins(wanted);
   const found = all.flatMap((one) => {
     const { handle = "", name, waits } = named(one);
     const shown = name.toLowerCase();
     if (!shown.includes(wanted) && !handle.toLowerCase().includes(wanted)) return [];
-    return [{ one, place: waits ? 3 : distance(shown, wanted) }];
+    if (waits) return [{ one, place: 3 }];
+    if (!hasWord.test(shown)) return [{ one, place: 2 }];
+    return [{ one, place: bare(shown) === isCalled ? 0 : 1 }];
   });
   return found.sort((a, b) => a.place - b.place).map(({ one }) => one);
 }
 
-function distance(name: string, wanted: string): number {
-  if (bare(name) === bare(wanted)) return 0;
-  return words(name).includes(words(wanted)) ? 1 : 2;
-}
-
 /** Without the colons of :Handles and ::groups, and without the account by which namesakes are told apart. */
 function bare(name: string): string {
-  return name.replace(/^:+| \([\da-f]{6}\)$/g, "");
+  return name.replace(/^:+/, "").replace(/ \([\da-f]{6}\)$/, "");
 }
 
-/** All words, each behind one space. */
-function words(text: string): string {
-  return ` ${text.replace(/[^\p{L}\p{M}\p{N}]+/gu, " ").trim()}`;
+/** Finds the typed words in a name where the first of them begins one, whatever signs stand between them. */
+function wordThatBegins(typed: string): RegExp {
+  const words = typed.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  const between = "[^\\p{L}\\p{M}\\p{N}]";
+  return new RegExp(`(^|${between})${words.join(`${between}+`)}`, "u");
 }
