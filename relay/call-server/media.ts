@@ -59,7 +59,7 @@ export function connect({ own }: MediaAddress): RTCPeerConnection {
 
 /**
  * Drops what comes on the channel for data: clients open one, on which nothing is meant for the server. The engine would fail at an odd
- * packet there, and end this process. It reads them anew after each description.
+ * packet there, and end this process. It may listen there again after a client's offer, so this follows on each.
  */
 export function ignoreData({ sctpTransport }: RTCPeerConnection): void {
   if (sctpTransport) sctpTransport.dtlsTransport.dataReceiver = () => {};

@@ -21,7 +21,7 @@ interface Watch {
   known?: ReadonlySet<string>;
 }
 
-/** The outputs through which a call can be heard. Each call begins on the default one, unless another one goes on in it. */
+/** The outputs through which a call can be heard. Each call begins on the default one, unless it takes another one on. */
 export class AudioRoutes extends Family {
   #output: string | undefined;
   #watch: Watch | undefined;
@@ -72,7 +72,7 @@ export class AudioRoutes extends Family {
     look();
   }
 
-  /** Ends the watch for outputs, unless a call is moving: that is to be heard through the same one afterwards. */
+  /** Goes back to the default output once there is no call. One that is only moving is to be heard through the same output afterwards. */
   endIfSilent(): void {
     const { live, moving } = this.app.calls;
     if (!moving.isUnderWay && !live) this.#end();

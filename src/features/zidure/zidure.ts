@@ -60,7 +60,7 @@ export class Zidure extends Door {
   readonly publicDocument = new KeptDocument(this.app, "public");
   readonly v4Document = new KeptDocument(this.app, "v4");
   readonly seenDocument = new KeptDocument(this.app, "seen");
-  /** Of their own as well: each letter writes them again. */
+  /** Drafts have a document of their own, since each letter writes it again. */
   readonly draftsDocument = new KeptDocument(this.app, "drafts");
   readonly inboxDocument = new KeptDocument(this.app, "inbox");
 

@@ -221,7 +221,7 @@ export class CallEngine extends Family {
     return true;
   }
 
-  /** Judges a late offer again, since it only seems late when the clock here was set just before. */
+  /** Judges a late offer again once the clock was checked. If that was set just before, the offer only seemed late. */
   async #judgeAgain(peer: string, offer: MessageOf<"offer">, relayAt: number | undefined): Promise<void> {
     const { connection, storeBoot } = this.app;
     await connection.checkClock();

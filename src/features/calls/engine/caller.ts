@@ -59,8 +59,8 @@ export class Caller {
   }
 
   /**
-   * Whether another device of the peer says this than the one that has answered. Its own answer is let through, to be told that it came too
-   * late.
+   * Whether this comes from another of the peer's devices than the one that has answered. Such a device's answer is read all the same, so
+   * that it is told that it came too late.
    */
   isFromOtherDevice({ aid, kind }: CallMessage): boolean {
     return (

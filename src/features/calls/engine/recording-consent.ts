@@ -138,7 +138,7 @@ export class RecordingConsent {
     const { call } = this;
     const { recording, recordingAsked } = call.state;
     call.set({ recordingApproved: false });
-    // The peer may not have heard that the recording has stopped, and would say stop for the rest of the call.
+    // The peer may not have heard that the recording has stopped, and would ask for that again and again.
     if (!recording && !recordingAsked) call.send({ kind: "rec_off" });
     if (!recording) return;
     call.log("rec_revoked");

@@ -23,7 +23,7 @@ import { callAttachContentType } from "./attach-types.ts";
 const tabs = ["media", "voice", "docs"] as const;
 
 interface Outcome {
-  /** How many files lie in the chat. */
+  /** How many of the attached files have got into the chat. */
   sent: number;
   tooLarge: number;
   /** Why others didn't go. */

@@ -54,7 +54,7 @@ export class CallPreferences extends Family {
     this.app.profile.profileChanged();
   }
 
-  /** Takes over what another device of the user has chosen, which also tells people. */
+  /** Takes over what the user has chosen on another device. That device tells people. */
   followCallerTune(tune: string | undefined): Promise<void> {
     return this.app.profile.follow(() => this.#callerTune.choose(tune));
   }

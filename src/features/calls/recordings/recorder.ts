@@ -107,7 +107,7 @@ export class Recorder extends Family {
   }
 
   #begin(call: TapedCall): void {
-    // The recording was still starting when somebody withdrew.
+    // An earlier recording may be left, which was still starting when somebody withdrew their consent.
     this.#end();
     const taping = new Taping(this.app, call);
     this.#taping = taping;

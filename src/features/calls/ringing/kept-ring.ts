@@ -33,7 +33,7 @@ export class KeptRing extends Family {
       phase: (phase, before) => {
         this.#ringing = phase === "incoming" ? this.#offer : undefined;
         if (this.#ringing) this.#keep();
-        // A call that still waits for a connection is missed, whatever the user does meanwhile.
+        // Other calls don't drop a kept ring that still waits for a connection: it is to be noted as missed.
         else if (before === "incoming") this.#drop();
       },
     });

@@ -13,7 +13,7 @@ export function useLedByKeys() {
   }
 
   function press(event: KeyboardEvent): void {
-    // The key may also come from the open chat, which is a view of its own.
+    // Tab leads here from the open chat as well, which is a view of its own.
     if (event.key === "Tab") isLed.current = true;
     else if (!isLed.current && [" ", "Enter"].includes(event.key)) event.preventDefault();
   }

@@ -31,7 +31,7 @@ export const callLanguages: ReadonlyMap<string, string> = new Map([
   ["vi-VN", "Vietnamese"],
 ]);
 
-/** What a language is called. One that isn't listed goes by the name that the browser knows, or else by its tag. */
+/** What a language is called. For a variant that isn't listed, this is the name of another one of the language, or else its tag. */
 export function languageName(tag: string): string {
   const wanted = tag.toLowerCase();
   const language = (one: string) => one.toLowerCase().split("-")[0];

@@ -397,7 +397,7 @@ export class VidovArs extends Family {
     }));
   }
 
-  /** Invites the picked people. Gives who is invited and the group whose call it will be, or a text for the user. */
+  /** Gives who is invited, and the group whose call it will be, which is made for picked people. Or gives a text for the user. */
   async #invite(
     me: string,
     picked: readonly Conversation[],

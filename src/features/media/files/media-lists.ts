@@ -31,7 +31,7 @@ export class MediaLists extends Family {
     return [...byId.values()].filter(({ id }) => !removed.has(id)).sort((a, b) => a.ts - b.ts);
   }
 
-  /** Brings the copy of a message up to date. A listed message that isn't loaded is one, and hears of no unsend and no download. */
+  /** Brings the copy of a message up to date. Listed messages that aren't loaded are copies, which hear of no unsend and no download. */
   async catchUp(conversation: Conversation, copy: Message): Promise<void> {
     const { conversations, messageStore } = this.app;
     if (conversations.asItStands(conversation, copy) === copy) return;

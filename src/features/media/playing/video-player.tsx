@@ -63,7 +63,7 @@ export function VideoPlayer(props: VideoPlayerProps) {
   const { calls } = useAppState();
   const hasRun = useRef(false);
   const wasPaused = useRef(false);
-  // The video was covered, as by a call that rings, and the user hasn't turned away from it.
+  // Whether the video was only covered, as by a call that rings, and the user hasn't turned away from it.
   const isOnlyCovered = useEffectEvent(() => active);
   useEffect(() => {
     if (!runs) return;

@@ -34,7 +34,7 @@ export interface Announcement {
 export class Uploads extends Family implements Retriable {
   /** The wire ids of what is being uploaded or waits for its turn. */
   readonly #uploadsInFlight = new Set<string>();
-  /** Kept by the item, so that they go with it when the relay has taken it or the lock closes. */
+  /** What each message is announced with, kept by its item, so that it goes when the relay has taken that or the lock closes. */
   readonly #extras = new WeakMap<OutboxItem, Json>();
   /** The relay has just said that it has their files, which holds for one try. */
   readonly #seen = new WeakSet<OutboxItem>();

@@ -41,7 +41,7 @@ export function BusinessPortalSheetBody({ echo }: { echo: PublicEcho }) {
     const problem = await portal.signPortal(echo, typed);
     tellOutcome(here, problem, "Signed. The browser showing that code is in.");
     if (here.gone) return;
-    // The booking may be in, and only the answer was lost.
+    // The browser may be signed in, and only the answer was lost.
     if (problem !== undefined) return load();
     // The next code may stand there by now.
     setTyped((now) => (now === typed ? "" : now));

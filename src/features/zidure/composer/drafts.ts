@@ -29,7 +29,7 @@ export class Drafts extends Keeper {
     return this.allWith(undefined);
   }
 
-  /** All drafts but for those that are being written, and the one that was opened from here. */
+  /** The same drafts as `all`, with `opened` among them also while it is being written. */
   allWith(opened: string | undefined): readonly EchoDraft[] {
     return this.#kept.value.filter(({ id }) => id === opened || !this.#open.has(id));
   }

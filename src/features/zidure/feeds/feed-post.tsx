@@ -57,7 +57,7 @@ function PostOfCommunity({ post, onOpen, opens, ...shown }: Shown & { post: Comm
   const tap = useCallback(() => (onOpen ? onOpen(post) : open()), [onOpen, open, post]);
   if (!membership)
     return shown.full ? (
-      // The frame has the way back.
+      // The frame stays, since the way back is in it.
       <V4FullPost header={null} footer={null} testId={`v4-cpost-full-${id}`}>
         <CommunityGone />
       </V4FullPost>

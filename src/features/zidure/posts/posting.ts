@@ -88,7 +88,7 @@ export class Posting extends Family {
     };
     try {
       const post = await this.#send(echo, name, content, draft);
-      // The @handle was deleted on another device. Without it, the words would have no name, or that of the next one.
+      // The @handle may have been deleted on another device. The words would then have no name, or that of the next one.
       const isNameless = asVoice && !post.voice && !(await profile.loadMyVoice({ force: true }));
       // What can't be taken back stands there, and the user may still delete it.
       if (isNameless && !(await moderation.removeOwnPublic(echo, post))) return noVoice;

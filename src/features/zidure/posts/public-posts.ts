@@ -21,7 +21,7 @@ const latestPosts = 100;
 /** What has changed is asked for so long. Then all comes anew: the service notes no change for what a post quotes, or for a deleted profile. */
 const newsLast = day;
 const deepestThread = 64;
-/** One list for all who have no posts: a view that got a new one each time would never come to rest. */
+/** One list for all echoes without posts: a view that got a new one each time would never come to rest. */
 const none: readonly EchoPost[] = [];
 
 /** What is at hand of an echo, so that only what is new has to be fetched. */

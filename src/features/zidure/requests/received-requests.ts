@@ -238,7 +238,7 @@ export class ReceivedRequests extends Keeper {
       return { ...request, echoHandle: echo && PublicEcho.display(echo) };
     }
     try {
-      // This question comes right after a look into the inbox.
+      // Asked over the @handle's own connection: right after a look into its inbox, any other would be known for the same person's.
       const found = (await access.voiceApi.voice(request.handle ?? ""))?.voice;
       // Anybody can write any handle into a request, but only its owner has the key.
       const isTheirs =

@@ -39,7 +39,7 @@ export class EchoKeys extends Family {
     return this.#ring?.box;
   }
 
-  /** The secret from which all other public keys are derived. */
+  /** The secret from which all keys of the public side are derived. */
   get echoSecret(): Uint8Array | undefined {
     return this.#ring?.secret;
   }

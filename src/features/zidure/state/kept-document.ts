@@ -142,7 +142,7 @@ export class KeptDocument extends Family {
     await this.#writes.run();
   }
 
-  /** Settles when all changes are on the disk that others must not hear of before. Fails when nothing can be written. */
+  /** Waits for the disk like `saved`, for what others must not hear of before. Fails when nothing can be written. */
   async stored(): Promise<void> {
     if (this.#state !== "open") throw new Error("there is nowhere to write it to");
     await this.saved();

@@ -41,7 +41,7 @@ export interface EchoDraft {
   readonly topic?: string;
   /** For a community: under the user's @handle, and no longer as their mark. */
   readonly as?: "voice";
-  /** Whether others may take screenshots of it, or save it. */
+  /** For a community: whether others may take screenshots of the post, or save it. */
   readonly shots?: boolean;
   readonly saves?: boolean;
   /** The one form that it may have. */

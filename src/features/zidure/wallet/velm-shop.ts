@@ -43,7 +43,7 @@ export class VelmShop extends Family {
       const status = await relay.payStatus(id);
       const code = asText(status?.code);
       const refusal = code?.startsWith("velm1.") ? await zidure.wallet.redeemTopup(code) : noAnswer;
-      // The user has paid by now: whoever was told to try again would pay twice.
+      // Whoever has a code has paid, and would pay twice if they were told to try again. So without an answer, this goes on.
       if (refusal !== noAnswer) return refusal;
       if (status?.status === "failed") return "The payment did not go through";
       await clock.sleep(pause);

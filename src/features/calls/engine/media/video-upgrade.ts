@@ -97,10 +97,10 @@ export class VideoUpgrade {
       this.call.log("upgraded_video", { role: "offerer" });
   }
 
-  /** Whether the user has agreed to this offer, which is used up by it. Without that, the peer could switch the camera on. */
+  /** Whether an offer of video may be answered. Each needs the user's agreement, or the peer could switch the camera on. */
   #useAgreement(): boolean {
     if (this.#agreed > 0) this.#agreed--;
-    // The offer comes again when its answer was lost.
+    // In a call with video, it is an offer that comes again, since its answer was lost.
     else if (!this.call.state.video) {
       this.call.log("reoffer_unasked");
       return false;

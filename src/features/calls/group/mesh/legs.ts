@@ -204,7 +204,7 @@ export class Legs {
     this.#tellOfScreen();
   }
 
-  /** Says over a new connection that a screen is shared: the call server took its word along when it was lost. */
+  /** Says that the user shares their screen, after each new connection: whoever saw it over the call server takes it for ended. */
   #tellOfScreen(): void {
     const { screenLive, sharingScreen } = this.call.state;
     if (sharingScreen && screenLive) this.call.send({ kind: "gscreen_on" });

@@ -146,7 +146,7 @@ export class GroupRing extends Family {
     if (message.kind === "invite") this.#invited({ conversation, from, group }, message, { known, relayAt });
   }
 
-  /** Looks again at an invitation that came late: it only seems so when the clock here was set just before. */
+  /** Takes a late invitation again once the clock was checked. If that was set just before, the invitation only seemed late. */
   async #hearAgain(control: GroupControl<unknown>): Promise<void> {
     const { connection } = this.app;
     await connection.checkClock();

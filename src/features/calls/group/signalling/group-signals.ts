@@ -34,8 +34,8 @@ export class GroupSignals {
   ) {}
 
   /**
-   * `lastWord` is for one member, whom the user has blocked. `isWanted` is asked before what is `passing` leaves, which may have had to
-   * wait for the relay.
+   * Says something to those in the group whom it concerns. `lastWord` is for one member, whom the user has blocked. A message may have to
+   * wait for the relay: one of a `passing` kind then only leaves if `isWanted` still says so.
    */
   send(
     gid: string,

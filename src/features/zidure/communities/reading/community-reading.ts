@@ -64,8 +64,8 @@ export class CommunityReading extends Family {
   }
 
   /**
-   * Fetches a community without its posts, for whoever only needs to know where the user stands, or what the staff owes is done. Gives what
-   * went wrong, if anything did.
+   * Fetches a community without its posts, for whoever only needs to know where the user stands, or to have done what its staff owe it.
+   * Gives what went wrong, if anything did.
    */
   refreshStanding(id: string, how: { readonly anew?: boolean } = {}): Promise<string | undefined> {
     return this.#standings.run(id, how);

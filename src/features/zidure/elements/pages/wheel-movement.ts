@@ -1,8 +1,8 @@
 import type { Clock, Timer } from "#platform/clock.ts";
 
-/** A movement that is as long turns one page. */
+/** A movement of this length turns one page. */
 const farEnough = 40;
-/** So many milliseconds without one end it. */
+/** A movement is over after so many milliseconds without an event. */
 const pause = 150;
 
 interface Movement {

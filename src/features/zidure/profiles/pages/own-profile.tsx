@@ -229,7 +229,7 @@ function useOwnCards(voice: PublicEcho | undefined) {
 /** What stands under a tab and has these words: public posts, and the user's own in their communities. */
 function useRows(cards: readonly WaveCard[], tab: number, query: string): readonly ProfileRow[] {
   const app = useAppState();
-  // The posts of communities are replaced by each refresh. A removed one only changes.
+  // Posts change in place when they are removed, so `version` tells of that, and of each refresh of a community.
   const { version, replies } = useApp(({ zidure }) => ({
     version: [...zidure.communities.memberships.mine.values()].reduce(
       (sum, membership) => sum + membership.rev + revOf(membership.posts),

@@ -38,7 +38,7 @@ export function V4VisitorProfile({ handle, close, ...known }: V4VisitorProfilePr
   const shown = voice ?? seed;
   const name = voice?.handle ?? seed?.handle ?? handle;
   const verified = useApp(({ zidure }) => zidure.access.verified.of(shown?.id));
-  // While the user's own @handle is on its way to new words, they can only look at it.
+  // The user's own @handle is shown here while it is on its way to new words, and they can only look at it.
   const isOwn = useApp(({ zidure }) => voice !== undefined && zidure.profile.isOwnVoice(voice));
   const words = (query ?? "").trim().toLowerCase();
   const rows = cards.filter((card) => tabOf(card) === tab && holdsWords(card, words)).map(publicRow);
