@@ -15,8 +15,8 @@ export class Audience extends Family {
   }
 
   /**
-   * Takes a deleted group off the list: its members may lose the picture by that, or get it. A person stays picked, whatever id their next
-   * chat has.
+   * Has a person stay picked, whatever id their next chat has. A group stays picked as it is, but may be gone with its chat, and its members
+   * then lose the picture, or get it.
    */
   override async chatDeleted({ contact: { accountId, id } }: Conversation): Promise<void> {
     const { picks } = this.flashAudience;

@@ -89,7 +89,7 @@ export class Wake extends Family {
     landing.isAwaited = home.watchUser();
   }
 
-  /** Notes that something has arrived in this chat. */
+  /** Called when something has arrived in a chat, which opens if the user has just tapped a wake and no other chat gets something. */
   noteWakeLanding({ contact: { id } }: Conversation): void {
     const { clock, log, navigation } = this.app;
     const landing = this.#landing;

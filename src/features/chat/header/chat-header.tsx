@@ -46,7 +46,7 @@ export function ChatHeader() {
   );
 }
 
-/** Hides or shows the list of chats. Beside it there is no way back; it can make room instead. */
+/** Hides or shows the list of chats. This stands where a narrow window has the way back to it. */
 function ListToggle() {
   const [hidden, setHidden] = useSetting("desktopListHidden");
   return (

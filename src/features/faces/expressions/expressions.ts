@@ -43,7 +43,7 @@ export class Expressions extends Family {
     this.app.faces.cards.noteReaction(from);
   }
 
-  /** A reaction with the user's own face may have been made on another device, and is sent from this one. */
+  /** Called when a message is about to leave for this person. A reaction with the user's own face takes that face along. */
   noteSending(to: string, { mediaKind, text }: Message): void {
     if (mediaKind === "expression" && decodeMmRef(text)?.identity === selfIdentity)
       this.app.faces.cards.maybeSendFaceCard(to);

@@ -227,7 +227,7 @@ export class GroupAdmin extends Family {
     if (typeof outcome !== "object") return outcome ?? "";
     const { event, fields, logged, notices, op } = outcome;
     const next = groups.courses.nextEpoch(group);
-    // Otherwise an admin could lock the members in by using up the epochs. A leave counts also under the present one.
+    // A leave counts also under the present epoch, so that no admin can lock the members in by using up all epochs.
     const epoch = op === "leave" ? Math.min(next, Number.MAX_SAFE_INTEGER) : next;
     if (!Number.isSafeInteger(epoch)) throw new Error("the epoch can't be raised");
     const changed = { ...group, ...fields, epoch };

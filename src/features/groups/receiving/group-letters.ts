@@ -118,8 +118,8 @@ export class GroupLetters extends Family {
   }
 
   /**
-   * Whether a letter of the group is for the user. Whoever doesn't know yet that they are out still writes to them, and isn't read any
-   * more. What they wrote before may have an earlier epoch, and so has what somebody writes who was away since.
+   * Whether a letter of the group is for the user. Once they are out of it, only what was sent before that is. The epoch alone doesn't tell:
+   * a member who hasn't heard of it yet goes on writing under an earlier one.
    */
   #concernsUser(group: Group, { e }: GroupMark, { from, relayAt = 0 }: Letter): boolean {
     const { relayAccountId: me, rows } = this.app;

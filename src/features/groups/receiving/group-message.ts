@@ -83,8 +83,8 @@ async function placeOwnCopy(
   const read = await admitted(app, letter.from, arrived, { groupId: group.id, sentAt: letter.sentAt });
   if (!read) return;
   const chat = await chatOf(app, group);
-  // The members' receipts may have come before this copy of the user's own message.
   groups.welcome.admit(group.id);
+  // The members' receipts may have come before this copy of the user's own message.
   const deliveries = new Map(
     group.members.flatMap((member): [string, number][] => {
       const { deliveredAt } = receipts.takeEarlyReceipt(member, wire);

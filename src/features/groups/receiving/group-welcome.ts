@@ -27,7 +27,7 @@ export class GroupWelcome extends Family {
     this.#known.delete(groupId);
   }
 
-  /** Whether a group is welcome. A private Varo that a group follows is as welcome as that. */
+  /** Whether a group is welcome. A private Varo is as welcome as the group through which the user has come to follow it. */
   isWelcome({ createdBy, echo, id }: Group): boolean {
     return this.#known.has(id) || this.#known.has(echo?.v ?? "") || this.app.gate.admits(createdBy);
   }

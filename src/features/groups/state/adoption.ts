@@ -55,7 +55,7 @@ export class Adoption extends Family {
     if (this.#isOutdated(groups.groupOf(mark.id), mark.e, state)) return;
     // Before the turn, since the author's key may have to be fetched.
     const proof = await this.#verifyGroupMeta(sender, state, asText(sig));
-    // A state's author may have moved to new words since. If they bring it themselves, it needs no signature.
+    // The state's author is asked for it: they may have moved to new words since, and what they send themselves needs no signature.
     if (!proof) return groups.states.groupEpochCheck(state.by, mark);
     const kept = inKeptForm(state);
     const at = Math.min(relayAt ?? connection.sharedNow, connection.sharedNow);

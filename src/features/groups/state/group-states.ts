@@ -146,7 +146,7 @@ export class GroupStates extends Family {
 
   /**
    * Tells a contact of their groups again, who has a new device or has missed much. Perhaps nobody else tells them of their groups, and
-   * they can open nothing from one that they don't know. What they write there would also stay for ever.
+   * they can open nothing from one that they don't know. Without its timer, what they write there would also stay for ever.
    */
   async tellAgain(contact: string): Promise<void> {
     this.app.rows.groupsUntold.set(contact, true);

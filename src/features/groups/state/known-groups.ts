@@ -116,8 +116,8 @@ export class KnownGroups extends Family {
   }
 
   /**
-   * Notes since when members are in the group, but for those who were in it when this device first heard of it. Whoever has come since
-   * wasn't there for what was said before.
+   * Takes over an earlier time of joining, but only for members who were in the group when this device first heard of it. Whoever has come
+   * since wasn't there for what was said before.
    */
   async #noteJoined(group: Group, before: Group["joined"] = {}): Promise<void> {
     const known = Object.entries(group.joined ?? {});

@@ -205,7 +205,7 @@ export class Conversations extends Family {
     return gone;
   }
 
-  /** Takes messages that the user deletes out of memory and gives them, loaded or not: nothing tells of them any more. */
+  /** Takes messages that the user deletes out of memory, and gives those that were loaded. Nothing tells of any of them any more. */
   takeAway(conversation: Conversation, messages: readonly Message[]): Message[] {
     const ids = new Set(messages.map(({ id }) => id));
     this.app.aside("unread_fail", lowerUnread(this.app, conversation, messages));
@@ -272,7 +272,7 @@ export class Conversations extends Family {
       this.app.changed(conversation);
       throw error;
     } finally {
-      // A message that hasn't left has held up its chat.
+      // A deleted message that hadn't left may have held up its chat.
       outbox.wakeChat(chat);
     }
     log("msg", "delete_me_committed");

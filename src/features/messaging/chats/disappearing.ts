@@ -15,7 +15,6 @@ export class Disappearing extends Family {
   /** What seems to have had its time, by the ids of chats and messages. It is still in the history. */
   readonly #hidden: [chat: string, message: string][] = [];
 
-  /** Called at the start, and after a backup was restored. */
   override async load(): Promise<void> {
     this.#timers = await this.app.secureStore.disappearing.read();
   }

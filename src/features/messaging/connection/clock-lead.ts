@@ -52,8 +52,8 @@ export class ClockLead {
   }
 
   /**
-   * Looks whether the clock was set. One that jumps ahead was, or the computer has slept, which changes nothing. It was set if that puts it
-   * right.
+   * Looks whether the clock was set. A jump ahead may also be a computer that has slept, which changes nothing. So it counts only where it
+   * brings the clock nearer to the relay's.
    */
   #followJumps(): void {
     const gap = this.clock.now() - this.clock.steady();

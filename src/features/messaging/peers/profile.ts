@@ -230,7 +230,7 @@ export class Profile extends Family {
     return { st: handles.myStatus ?? none("status"), ct: this.#callerTune || none("tune") };
   }
 
-  /** The mark by which a profile is told from an earlier one. The path of a picture stands before the line. */
+  /** The mark by which a profile is told from an earlier one: the picture's path, the status line and the caller tune. */
   #stampFor(peer: string): string {
     const stamp = `${this.#pictureFor(peer)}|${this.app.handles.myStatus ?? ""}`;
     return this.#callerTune ? `${stamp}\n${this.#callerTune}` : stamp;

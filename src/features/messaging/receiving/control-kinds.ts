@@ -170,8 +170,8 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   rcpt: control(
     v.object({ kind: v.string(), ids: listOf(maybe(wireId), 50_000) }),
     fromPeersAndFellows(async ({ log, peerDevices, receipts }, { device = "", from, fields, relayAt }) => {
-      // A device that has left the account may have broken, and nobody else have the message. So that goes to the devices that are there,
-      // and they tell of it.
+      // A device that has left the account doesn't count: it may have broken, and been the only one with the message. The devices that are
+      // there get it too, and tell of it themselves.
       if (device && peerDevices.devicesOf(from)?.has(device) === false) return;
       peerDevices.noteRead(from);
       const kind = fields.kind === "read" ? "read" : "delivered";

@@ -135,7 +135,7 @@ export class ToldChanges {
     return changes;
   }
 
-  /** Tells another device of the user once more what they have changed. What they have taken back from the others alone stays there. */
+  /** Tells another device of the user once more what they have taken back. What they took back from the others alone stays there. */
   async tellOwnAgain(device: string): Promise<void> {
     const { conversations, outbox, rows } = this.app;
     const copies = this.#unsentIn(rows.unsent.all.keys()).flatMap(({ chat, wire: target }) => {

@@ -98,7 +98,7 @@ export class CertifiedOnly {
 
   /**
    * Whether a peer can be asked for certified sessions only. Certificates are signed with both of an account's signing keys, and the safety
-   * number covers only the second one. So without that, a relay could make certificates up, and people would compare their numbers in vain.
+   * number covers only the post-quantum one. Without that, a relay could make certificates up, and people would compare their numbers in vain.
    */
   isPossible(peer: string): boolean {
     const { peerKeys, relayAccountId } = this.app;

@@ -175,7 +175,7 @@ export class DeviceSessionRepair {
     });
   }
 
-  /** Asks for a repair. Whoever has no chat here gets none by it, and learns nothing about this account. */
+  /** Asks for a repair. For a stranger, that begins no chat, and it tells them nothing about the user. */
   async #ask(peer: string, ctl: Json): Promise<void> {
     const { controls, relayAccountId, selfSync } = this.app;
     if (peer === relayAccountId) await selfSync.selfCtlSent(ctl);

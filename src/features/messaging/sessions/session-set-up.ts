@@ -102,7 +102,7 @@ export class SessionSetUp {
     }
   }
 
-  /** The peer's post-quantum prekey. Whoever has once shown one has one. */
+  /** The post-quantum prekey of a peer who has shown one before, or "missing" if they show none now. Nothing for others. */
   async #pinnedPq(peer: string): Promise<PeerPq | "missing" | undefined> {
     const { peerDevices, peerKeys } = this.app;
     if (!(await peerKeys.pqPinHolds(peer))) return undefined;

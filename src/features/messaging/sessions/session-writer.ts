@@ -116,7 +116,7 @@ export class SessionWriter {
     return message !== undefined && gate.mayLeave(about.chat, message);
   }
 
-  /** Whether sessions may be begun. Without the pinned keys, that could be with whomever the relay names. */
+  /** Whether anything may be written. Without the pinned keys, a session could be begun with whomever the relay names. */
   get #mayWrite(): boolean {
     return this.app.identity !== undefined && this.app.rows.isOpen;
   }

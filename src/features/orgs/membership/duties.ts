@@ -176,7 +176,7 @@ export class OrgDuties extends Family {
     const { log, orgs } = this.app;
     const kept = readBase64(orgs.archiveKey);
     const isHeld = orgs.membership?.escrowed === true;
-    // The key was lost here. With a new one in its place, the backups so far could never be opened again.
+    // The organisation has the key, even where it was lost here. With a new one, the backups so far could never be opened again.
     if (isHeld) return;
     const key = kept ?? randomBytes(32);
     if (!kept) await orgs.keepArchiveKey(toBase64(key));

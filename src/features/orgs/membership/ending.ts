@@ -88,7 +88,8 @@ export class OrgEnding extends Family {
     // A task that runs without a window does its work and nothing else.
     if (!membership || !start.bootstrapped || membership.seen <= 0 || this.#dateIsOff) return false;
     if (!this.#isOver) return false;
-    // Otherwise whoever comes back from a long holiday could lose all chats to a network that is late, or to one answer that got lost.
+    // Even then, the device gets time to reach its organisation. Otherwise whoever comes back from a long holiday could lose all chats to a
+    // network that is late, or to one answer that got lost.
     const now = clock.steady();
     if (now - (this.#backSince ?? this.#overSince) > longestPause) {
       this.#overSince = now;

@@ -121,7 +121,7 @@ export class Blocks extends Family {
     await this.#decide(accountId, on ? before | bits : before & ~bits);
   }
 
-  /** Reports somebody of whom the user says that they misbehave. */
+  /** Blocks somebody whom the user reports. What is sent to the moderators, if anything, is up to `reports`. */
   async reportContact(accountId: string, reason: string): Promise<void> {
     this.app.log("trust", "reported", { acct: shortId(accountId), reason });
     await this.setBlocked(accountId, true);
@@ -162,7 +162,7 @@ export class Blocks extends Family {
     }
   }
 
-  /** Blocks somebody, wholly or in part, which counts at once. */
+  /** Sets what of somebody is blocked: all, some parts or nothing. That counts at once, and is yet to be stored. */
   #put(accountId: string, parts: BlockedParts): void {
     const wasWhole = this.isBlocked(accountId);
     if (parts === blockedWholly) {

@@ -117,7 +117,7 @@ function AddByHand({ close }: { close: () => void }) {
         hint="Label for yourself (stays on your device)"
         leading={<Icon name="badge" size={18} />}
         capitalization="words"
-        // The field closes with the sheet, whatever is typed while the relay is asked.
+        // What is typed while the relay is asked would be lost: the sheet closes with the answer.
         disabled={busy}
         className={styles.field}
         testId="add-contact-label"

@@ -98,7 +98,7 @@ export class OwnPicture extends Family implements Retriable {
       if (ended.aborted) return;
       logError(log, "avatar_download_fail", error);
       if (isPassing(error)) return media.transfers.scheduleTransferRetry();
-      // The picture has been awaited for too long. Another device may still have it.
+      // The relay doesn't have the picture any more, as after a long absence. Another device may still have it.
       this.#settle(told);
       if (!this.#hasAsked) await book.askOthers();
       this.#hasAsked = true;

@@ -191,7 +191,7 @@ export class Website extends Family {
   async onWebSigninEvent(event: Json): Promise<void> {
     const { clock, conversations, log, notices, officialChat, outgoing, program, verifyPrompts } = this.app;
     const purpose = asText(event.purpose) ?? "";
-    // These four letters become part of a text in Velmura's own voice, so nothing else may pass for them.
+    // These four characters become part of a text in Velmura's own voice, so nothing else may pass for them.
     const sid4 = /^[\w-]{4}$/.exec(asText(event.sid4) ?? "")?.[0] ?? "";
     if (sid4 && purpose === "web") this.#requestEnds.set(sid4, readTime(event.until) ?? 0);
     if (sid4 && purpose === "web_ok") {

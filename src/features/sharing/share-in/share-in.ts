@@ -9,7 +9,7 @@ import { ShareInDelivery } from "./delivery.ts";
 import { takeHanded } from "./take.ts";
 
 export interface ShareInOutcome {
-  /** How many items have left. One that goes to several chats counts once for each. */
+  /** How many items have left, and how many couldn't. One that goes to several chats counts once for each. */
   readonly sent: number;
   readonly failed: number;
   /** Explains the first failure. */

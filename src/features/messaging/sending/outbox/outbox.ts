@@ -160,7 +160,7 @@ export class Outbox extends Family {
     return this.#fresh.has(item);
   }
 
-  /** Nothing of it has left before, and it was written after that moment of the steady clock. */
+  /** Whether nothing of an item has left before, and it was written after that moment of the steady clock. */
   wasWrittenSince(item: OutboxItem, moment: number): boolean {
     return (this.#fresh.get(item) ?? Number.NEGATIVE_INFINITY) >= moment;
   }

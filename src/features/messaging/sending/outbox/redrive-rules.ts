@@ -37,7 +37,7 @@ export function mayGoAgain(
   return (age < 0 || age >= least) && now - message.ts < retentionWindow;
 }
 
-/** Whether there were so few tries that nothing else is looked into. After that, it is the peer's devices that may have changed. */
+/** Whether a message goes again without waking its reader. After a few tries, their devices are looked up first: these may have changed. */
 export function isQuiet(tries: number): boolean {
   return tries < quietTries;
 }
