@@ -57,7 +57,7 @@ export class Refreshes extends Family {
   async refreshHome(): Promise<string | undefined> {
     const { access, follows, inbox, posts, profile } = this.app.zidure;
     if (access.publicGate) return access.publicGate;
-    // A profile that is moving to new words comes after days, and the window may be open all the while.
+    // A profile may take days to arrive under new words, and the window may be open all the while.
     const force = profile.myVoice !== undefined || profile.voiceMove !== undefined;
     this.app.aside("zidure_profile_fail", profile.loadMyVoice({ force }));
     this.app.aside("zidure_inbox_fail", inbox.fetchVoiceRequests({ force: true }));

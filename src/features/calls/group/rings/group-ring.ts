@@ -103,7 +103,7 @@ export class GroupRing extends Family {
       if (gid === group?.id || isCallWith(groups.groupOf(gid), accountId)) this.#take(gid);
   }
 
-  /** Takes an invitation to a call. This never waits for the call, since the group's next letter waits for this. */
+  /** Takes what is said about a group's call. This never waits for the call, since the group's next letter waits for this. */
   receive(control: GroupControl<unknown>): void {
     const { conversation, fields, from, group, isOwnCopy, relayAt } = control;
     const engine = this.app.calls.group;

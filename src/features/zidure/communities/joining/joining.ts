@@ -33,7 +33,7 @@ const betweenMarks = 10 * minute;
 
 /** The user's way into communities and out of them. Operations give what went wrong, if anything did. */
 export class Joining extends Family {
-  /** This timer goes on over locks, since an account may never be open for so long at a time. */
+  /** Has marks of former words replaced, one at a time. The timer goes on over locks, since an account may never be open for so long. */
   override load(): void {
     this.app.clock.every(betweenMarks, () => this.app.aside("community_mark_fail", this.#leaveFormerMark()));
   }

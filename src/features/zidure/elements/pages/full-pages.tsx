@@ -65,7 +65,7 @@ export function FullPages<Item>({ items, at, onTurn, testId, pageId, children }:
     next.focus({ preventScroll: true });
   }
 
-  /** One notch of the wheel is less than half a page, and the browser would lead back to where it began. */
+  /** Turns the pages by the wheel. One notch is less than half a page, and the browser would lead back to where it began. */
   const wheel = useEffectEvent((event: WheelEvent) => {
     const { cancelable, ctrlKey, deltaX, deltaY } = event;
     const step = Math.sign(deltaY);
