@@ -3,7 +3,7 @@ import type { Clock } from "#platform/clock.ts";
 
 /** What one line gets of each second. */
 const share = 0.3;
-/** It may use so much of its time at once. */
+/** How many milliseconds of its time a line may use at once. */
 const burst = 1000;
 
 interface Line {

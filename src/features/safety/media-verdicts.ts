@@ -79,7 +79,7 @@ export class MediaVerdicts extends Family {
     return message.mediaPath ?? this.app.media.posters.pathOf(message);
   }
 
-  /** Another picture lies there now. */
+  /** Forgets the verdict on what lay at this path: there is another picture now. */
   judgeAnew(path: string): void {
     this.#verdicts.delete(path);
   }

@@ -246,7 +246,10 @@ export class OwnCall implements GroupCallHost {
     this.app.changed();
   }
 
-  /** Those who were in a call that has just begun may have moved to another one, of which this device hears in a moment. */
+  /**
+   * Whether the group has another call by now. Those who were in one that has just begun may have moved there, and this device hears of it
+   * in a moment.
+   */
   async #hasSuccessor(call: GroupCallInfo): Promise<boolean> {
     const isKnown = () => this.known.get(call.gid) !== undefined;
     if (!isKnown() && this.known.isYoung(call))

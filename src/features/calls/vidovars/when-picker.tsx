@@ -64,7 +64,7 @@ function WhenPicker({ close, current, here }: WhenPickerProps & PageProps<number
 const units: Readonly<Record<DateUnit, string>> = { date: "Date", month: "Month", year: "Year" };
 
 interface DateStepperProps {
-  /** Its midnight. */
+  /** The midnight at which the chosen day begins. */
   day: number;
   /** No earlier day can be chosen than that of this moment. */
   earliest: number;

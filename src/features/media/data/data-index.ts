@@ -38,7 +38,7 @@ export class DataIndex extends Family {
     return this.#listed;
   }
 
-  /** Until then, more is to come. */
+  /** Whether all items were read. Until then, more is to come. */
   get isComplete(): boolean {
     return this.#reading.isRead;
   }

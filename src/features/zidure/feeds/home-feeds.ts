@@ -12,7 +12,7 @@ import { readableOf } from "./readable.ts";
 /** What the home of the public side shows: short posts in one feed, and long ones in another. */
 export class HomeFeeds extends Family {
   #feeds = this.#empty();
-  /** Before that nothing can be asked, and nobody knows what the user has seen and chosen. So nothing is drawn. */
+  /** Whether the store is open. Before that nothing is drawn: nobody can ask for posts, or knows what the user has seen and chosen. */
   isOpen = false;
 
   override storeOpened(): void {

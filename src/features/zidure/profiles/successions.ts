@@ -198,7 +198,7 @@ function isIn(queue: readonly Entry[], { echo, old, new: next }: Entry): boolean
   return queue.some((one) => one.echo === echo && one.old === old && one.new === next);
 }
 
-/** One time for each, between a minute and a week from now, and none of them says anything about another. */
+/** Draws a time for each of so many moves, between a minute and `within` from now. None of them says anything about another. */
 export function echoSuccessionTimes(count: number, now: number, within = week): number[] {
   return Array.from({ length: count }, () => {
     const [high = 0, low = 0] = new Uint32Array(randomBytes(8).buffer);

@@ -46,7 +46,7 @@ export function newHype(api: EchoApi, count: number, week: string): Promise<Unsi
   return blinded(() => api.hypeKey(), messages);
 }
 
-/** There may be fewer than asked for. */
+/** Has tickets for Amplifies signed. There may be fewer than asked for. */
 export function signHype(api: EchoApi, unsigned: readonly UnsignedToken[]): Promise<string[]> {
   return signed(api.hypeSign, unsigned);
 }

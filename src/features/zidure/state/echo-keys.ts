@@ -20,7 +20,7 @@ interface Ring {
   readonly marks: RecentMap<PublicKey>;
 }
 
-/** Others decide which echoes there are. */
+/** How many marks are remembered. Others decide which echoes there are, and there may be any number. */
 const mostMarks = 2000;
 
 /**

@@ -263,7 +263,7 @@ export class Wallet extends Keeper {
     this.#keep();
   }
 
-  /** One coin that was spent has the service refuse all. Then they go one by one, and only that one is dropped. */
+  /** Pays coins in. The service refuses all if one was spent already: then they go one by one, and only that one is dropped. */
   async #deposit(coins: readonly VelmCoin[]): Promise<void> {
     if (coins.length > mostCoins) {
       await this.#deposit(coins.slice(0, mostCoins));

@@ -18,7 +18,7 @@ export interface Membership extends ChangingRecord {
   readonly id: string;
   /** How often the user has taken a new mark there. */
   readonly r: number;
-  /** They are kept, since an account that moves to new words would be a stranger there with the keys that come of those. */
+  /** The user's keys there. They are kept, since an account that moves to new words would be a stranger with the keys that come of those. */
   readonly own: OwnKeys | undefined;
   /** "conductor" for the owner, "co" for a co-Conductor, or "member". */
   readonly role: string;

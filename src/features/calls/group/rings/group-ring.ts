@@ -248,7 +248,7 @@ export class GroupRing extends Family {
     // Anybody can make a group with the user in it, and name it after their mother. One for a call alone is in no list, so nothing could
     // be blocked there either; but whoever has a chat here may ask the user into it, unless their own calls are blocked.
     const isFromPeer = isUnlisted(group) && conversations.byAccount(from) !== undefined;
-    // Nor does a stranger ring for somebody who is blocked and has made it, as for a call that they had planned.
+    // Somebody who is blocked can't have others ring either, in a group that they have made, such as for a call that they had planned.
     const isBlocked =
       isUnlisted(group) &&
       [from, isFromPeer ? from : group.createdBy].some((one) =>

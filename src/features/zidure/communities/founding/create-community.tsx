@@ -39,7 +39,7 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   const isOwn = edit !== undefined || settings.hasBegun(asked.handle);
   const check = useHandleCheck(isOwn ? undefined : asked);
 
-  // Only then can it be a paid one, and the window may have been offline when this was asked.
+  // Only the service can say that communities may cost something, and the window may have been offline when it was asked.
   useEffect(() => {
     if (!wallet.paidOpen) void wallet.loadVelmInfo();
   }, [wallet]);
@@ -64,7 +64,7 @@ export function CreateCommunity({ edit, close }: CreateCommunityProps & PageProp
   const goesOn = Boolean(isComplete[step]?.(draft)) && !isTaken;
   const next = isLast ? save.run : () => setStep(step + 1);
   const back = () => (step > 0 ? setStep(step - 1) : here.leave?.());
-  // One for each step: the way back uses them up.
+  // Each step has a way back of its own, since taking one uses it up.
   useWayBack(step > 0, () => setStep(0));
   useWayBack(step > 1, () => setStep(1));
   useNoWayBack(save.busy);

@@ -40,7 +40,7 @@ export class CommunityStaff extends Family {
     return this.#requests.get(id) ?? [];
   }
 
-  /** Before that, nobody can tell whether somebody waits. */
+  /** Whether the requests were read. Before that, nobody can tell whether somebody waits. */
   areRequestsKnown(id: string): boolean {
     return this.#requests.has(id);
   }

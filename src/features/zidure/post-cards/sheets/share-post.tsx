@@ -87,7 +87,7 @@ export async function sharePublicPost(here: Place, card: WaveCard): Promise<void
   await showForwardPickerMulti(here, [], { title: "Send to", extraText: url, extraCard });
 }
 
-/** With its file, where it has one and the computer can hand it on. */
+/** Shares a post with other programs: with its file, where it has one and the computer can hand it on. */
 async function shareOutside(here: Place, card: WaveCard, url: string): Promise<void> {
   const { build, lang, platform } = here.app.program;
   const { echo, post } = card;

@@ -55,7 +55,7 @@ export function V4ProfileSetup({ onDone, begun }: V4ProfileSetupProps) {
     if (begun) begun.current = { ...changed, handle: asked.handle };
   }, [asked, begun, changed]);
 
-  // Only the service knows of one from another device, or from a try that wasn't answered. What was typed meanwhile was meant for a new one.
+  // Only the service knows of a profile from another device, or from a try without an answer. What was typed meanwhile was for a new one.
   useEffect(() => {
     async function look(): Promise<void> {
       if (profile.myVoice || !(await profile.loadMyVoice({ force: true }))) return;
