@@ -16,7 +16,7 @@ import type { FlashAudience } from "#records/zidure/flash-audience.ts";
 export type AudiencePart = string | true | null;
 type AudienceParts = ReadonlyMap<string, AudiencePart>;
 
-/** With the keys of the picked chats. */
+/** The audience that these parts stand for. Its picks are the keys of chats. */
 export function audienceOf(parts: AudienceParts): FlashAudience {
   const list = parts.get("list") ?? null;
   const picks = [...parts].flatMap(([key, part]) => (isChat(key) && part === (list ?? true) ? key : []));

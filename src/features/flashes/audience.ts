@@ -52,7 +52,7 @@ export class Audience extends Family {
     return new Map(this.#changesTo(this.flashAudience));
   }
 
-  /** With the keys by which all devices of the user know the picked chats. */
+  /** What has to be decided for this audience to hold, with the keys by which all devices of the user know the picked chats. */
   #changesTo(audience: FlashAudience): [string, AudiencePart][] {
     const picks = audience.picks.flatMap((pick) => syncKeyFor(pick, this.#accountOf(pick)) ?? []);
     return changedParts({ ...audience, picks }, this.#parts, b64u(randomBytes(6)));

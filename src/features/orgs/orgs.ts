@@ -167,7 +167,7 @@ export class Orgs extends Door {
     return this.pairsFor(org)?.box;
   }
 
-  /** With a former Zidure key, those that came of that. Nothing behind the lock. */
+  /** The account's keys for an organisation; with a former Zidure key, those that came of that. Nothing behind the lock. */
   pairsFor(org: string, former?: Uint8Array): OrgPairs | undefined {
     const { echoSecret } = this.app.zidure.keys;
     if (!echoSecret) return undefined;
@@ -176,7 +176,7 @@ export class Orgs extends Door {
     return { mark: orgMarkPair(secret, org), box: orgBoxPair(secret, org) };
   }
 
-  /** Before the account joins. It may move to other words later, and its organisation must still know it. */
+  /** Keeps the keys with which the account joins: it may move to other words later, and its organisation must still know it. */
   async keepPairs(pairs: OrgPairs): Promise<void> {
     await this.app.secureStore.org("org_pairs").save(writePairs(pairs));
     this.#pairs = pairs;
@@ -206,12 +206,12 @@ export class Orgs extends Door {
     return isOurs && this.membership ? this.#opened(last.archive) : undefined;
   }
 
-  /** What the profile says that the words open. */
+  /** Takes over the membership from the profile that the words open. */
   async recall(told: unknown): Promise<void> {
     if (v.is(toldMembership, told) && this.name === undefined) await this.follow(told);
   }
 
-  /** As another device of the user has it. */
+  /** Takes over the membership as another device of the user has it. */
   async follow(told: ToldMembership | null): Promise<void> {
     const stored = this.app.secureStore.org("org_told");
     await (told ? stored.save(JSON.stringify(told)) : stored.remove());

@@ -40,7 +40,7 @@ export class OneShot {
     return viewOnce || msgTtlSec > 0 || this.reply !== undefined;
   }
 
-  /** For what can't vanish: the user expects the next item to, and this one wouldn't. */
+  /** Warns of an item that can't vanish, although the user expects the next one to. Nothing when they don't. */
   get notApplied(): string | undefined {
     const { msgTtlSec, viewOnce } = this.armed;
     if (viewOnce && msgTtlSec > 0)
@@ -62,7 +62,7 @@ export class OneShot {
     if ("viewOnce" in options) this.visit.draft.card.watch();
   }
 
-  /** For a text from an earlier visit. By now it may have left, or answer something else. */
+  /** Has a text from an earlier visit answer its message again. By now it may have left, or answer something else. */
   async #answerAgain({ id, ts }: Pick<Message, "id" | "ts">): Promise<void> {
     const { app, conversation } = this.visit;
     const stored = await app.messageStore.messageRef(conversation.contact.id, `local:${id}`);

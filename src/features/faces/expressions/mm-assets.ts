@@ -26,7 +26,7 @@ export class MmAssets extends Family {
     );
   }
 
-  /** Only the first one. */
+  /** The first frame alone, for a view that is so many pixels wide. */
   firstFrame(pack: MmPack, template: MmTemplate, side: number): HeldFrames {
     return this.#firstFrames.hold(`${this.#numberOf(pack)}/${template.id}/${side}`, () =>
       this.#decode(pack, template.file, side, 1),
@@ -44,7 +44,7 @@ export class MmAssets extends Family {
     return decoded;
   }
 
-  /** For a pack that was removed or replaced. */
+  /** Lets go of what was decoded of a pack that was removed or replaced. */
   drop(pack: MmPack): void {
     const beginning = `${this.#numberOf(pack)}/`;
     this.#animations.drop(beginning);

@@ -114,8 +114,8 @@ function made(group: Group, { e, state }: Heard): Group {
 }
 
 /**
- * Of those of one epoch. Beaten is whom another one puts out or takes their rights, unless they do the same to its author and were well
- * ahead.
+ * Which of several states of one epoch counts. One is beaten by another that takes its author out of the admins, unless it does the same to
+ * the author of that, and came no more than `lead` later.
  */
 function firstOf<One extends Heard>(group: Group, tied: readonly One[]): One {
   const takes = (one: One, other: One) => !isAdmin(made(group, one), other.state.by);

@@ -25,7 +25,7 @@ export function losingRights(group: Group | undefined, { admins, members }: Stat
   return group?.members.filter(loses) ?? [];
 }
 
-/** Whoever takes over changes nothing else. */
+/** Whether a state only makes its author an admin. Whoever takes over a group may change nothing else. */
 export function isMereClaim(group: Group, { admins, by, members, name }: State): boolean {
   return (
     sameSet(members, group.members) &&

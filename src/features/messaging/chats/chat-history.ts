@@ -42,7 +42,7 @@ export class ChatHistory extends Family {
     this.#order.loaded(await this.app.secureStore.messageOrder.read());
   }
 
-  /** Nobody waits for the chats that they don't look at. */
+  /** Loads the latest messages of all chats. Nobody waits for the chats that they don't look at. */
   override storeOpened(): void {
     this.app.aside("windows_fail", this.loadWindows());
   }
@@ -66,7 +66,7 @@ export class ChatHistory extends Family {
     if (n > 0) log("perf", "order_topup", { n });
   }
 
-  /** What was dated by a clock that was ahead would else stand below all that is new until then. */
+  /** Dates anew what came while the clock was ahead. It would else stand below all that is new until then. */
   async dateNoLater(): Promise<void> {
     const { clock, connection, conversations, messageStore, storeBoot } = this.app;
     const dated = await storeBoot.whileOpen(() => {
@@ -92,7 +92,7 @@ export class ChatHistory extends Family {
     this.app.changed();
   }
 
-  /** In another order, other messages belong among the latest. */
+  /** Loads the latest messages again: in another order, others belong among them. */
   async #topUp(conversations: Conversation[]): Promise<number> {
     const order = this.messageOrder;
     const wanted = new Map(conversations.map((chat) => [chat, chat.messages.length]));
@@ -207,7 +207,7 @@ export class ChatHistory extends Family {
     };
   }
 
-  /** By its id: a timer that holds the chat would keep its messages in memory behind the lock. */
+  /** Lets go of a closed chat's messages after a while. The timer only has its id, or it would keep them in memory behind the lock. */
   #letGoLater(id: string): void {
     this.app.clock.after(closedFor, () => this.#paging.run(id, async () => this.#letGo(id)));
   }

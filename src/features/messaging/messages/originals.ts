@@ -45,7 +45,10 @@ export class Originals extends Family {
     await this.followKeepOriginals(accountId, !may, { at });
   }
 
-  /** By the user, here or on another device. One that comes late has reached the other side meanwhile, so they are told again what holds. */
+  /**
+   * Follows a choice that the user has made, here or on another device. One that comes late has reached the other side meanwhile, so they are
+   * told again what holds.
+   */
   async followKeepOriginals(accountId: string, on: boolean, { at }: Moment): Promise<void> {
     const last = this.app.book.last("originals", accountId);
     if (last && last.at > at) {

@@ -30,7 +30,7 @@ export class Profile extends Family {
   /** Asking costs a few bytes, and answering an upload. */
   readonly #answered = new OncePer(this.app.clock, minute);
 
-  /** Some were out of reach when it changed. */
+  /** Sends the profile to those who were out of reach when it changed. */
   override joined(): void {
     this.app.aside(
       "profile_fail",
@@ -136,7 +136,7 @@ export class Profile extends Family {
     if (!avatarSent.has(peer)) avatarSent.set(peer, this.#stampFor(peer));
   }
 
-  /** Only to those who don't have it yet. */
+  /** Sends the profile to somebody who doesn't have it yet. */
   async sendAvatarTo(peer: string): Promise<void> {
     const { avatars, connection, gate, log, outgoing, rows } = this.app;
     const stamp = this.#stampFor(peer);

@@ -26,12 +26,12 @@ export async function applyInPair(
   await applyEarly(app, sender, lack.wire);
 }
 
-/** For a message that has come. `peer` is whom the chat is with. */
+/** Applies what has waited for a message that has now come. `peer` is whom the chat is with. */
 export function applyEarly(app: AppState, peer: string, wire: unknown): Promise<void> {
   return applyKept(app, ({ sender, tag }) => sender === peer && tag === wire);
 }
 
-/** For what an import has brought: it comes as it was when it was packed, and this device may have been told more since. */
+/** Applies what this device was told since of messages that an import has brought: they come as they were when they were packed. */
 export async function applyEarlyToImported(app: AppState): Promise<void> {
   await takeBackAgain(app);
   await applyKept(app, () => true);

@@ -100,7 +100,7 @@ export class ToldChanges {
     if (missed.length > 0) log("msg", "changes_again", { n: missed.length });
   }
 
-  /** The same for a member of a group that the user is about to leave. It is queued, and so arrives before that. */
+  /** Before the user leaves a group: tells a member what they have changed there. It is queued, and so arrives before that. */
   async tellLast(chat: string, member: string): Promise<void> {
     const { connection, outbox } = this.app;
     const changes = [...(await this.#changedIn(chat, member)), ...this.#unsentIn([chat]).map(takenBack)];

@@ -186,7 +186,7 @@ export class CertifiedOnly {
     }
   }
 
-  /** For the user's own devices, once it is known which there are. Those that haven't said it yet are tried. */
+  /** Sees to the user's own devices, once it is known which there are. Those that haven't said yet how they begin sessions are tried. */
   settle(): void {
     const { clock, devices, peerDevices, relayAccountId = "", rows } = this.app;
     const { deviceId = "" } = devices;
@@ -216,7 +216,7 @@ export class CertifiedOnly {
     return this.#hasSaid(device) || this.isPromised(this.app.relayAccountId ?? "", device);
   }
 
-  /** Nothing that a new device does at once, such as syncing, waits until it has said how it begins its sessions. */
+  /** Whether a device is new. Nothing that it does at once, such as syncing, waits until it has said how it begins its sessions. */
   #hasJustJoined(device: string): boolean {
     const { connection, devices } = this.app;
     const row = devices.speaking.find(({ device_id }) => device_id === device);
@@ -229,7 +229,7 @@ export class CertifiedOnly {
     return peer === this.app.relayAccountId ? sessionAddress(peer, device) : peer;
   }
 
-  /** In a session of its own beside the one in use: a device that can't have such yet passes it over, and misses nothing. */
+  /** Tries a certified session beside the one in use: a device that can't have such yet passes it over, and misses nothing. */
   async #try(device: string): Promise<void> {
     const { fanOut, relayAccountId, relayChannel, rows, sealing, sessions } = this.app;
     if (!relayAccountId || this.#hasSaid(device)) return;
@@ -253,7 +253,7 @@ export class CertifiedOnly {
     if (control) await outgoing.sealFanOut(relayAccountId, { ctl }, { onlyDev: device });
   }
 
-  /** In two steps: if the computer slept, the other device has had no time to answer when the first one is over. */
+  /** Waits in two steps: if the computer slept, the other device has had no time to answer when the first one is over. */
   #afterTimeFor(ms: number, run: () => void): void {
     const { clock } = this.app;
     clock.after(ms / 2, () => clock.after(ms / 2, run));

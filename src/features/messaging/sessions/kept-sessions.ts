@@ -51,7 +51,7 @@ export class KeptSessions {
     return stored;
   }
 
-  /** Of a session that is in memory. A peer who has answered has it. */
+  /** How a session in memory was begun, while the relay hasn't taken that yet. A peer who has answered has it. */
   untakenFirst(address: string): Opening | undefined {
     return this.live.get(address)?.unanswered ? this.#firsts.get(address) : undefined;
   }

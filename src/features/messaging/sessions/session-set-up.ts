@@ -85,7 +85,7 @@ export class SessionSetUp {
     return false;
   }
 
-  /** With one device, by its signed prekey alone. */
+  /** Begins a session with one device, by its signed prekey alone. */
   async initiateDevice(keys: PeerDeviceKeys): Promise<RatchetSession | undefined> {
     const { identity, peerKeys } = this.app;
     const { peer } = keys;

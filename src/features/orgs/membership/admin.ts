@@ -144,7 +144,7 @@ export class OrgAdmin extends Family {
     return undefined;
   }
 
-  /** Only the answer to that may have been lost. A page that is in doesn't wait any more. */
+  /** Whether a page was let in although no answer came: one that is in doesn't wait any more. */
   async #isLetIn(code: string): Promise<boolean> {
     const page = await this.portalLookup(code);
     return "error" in page && page.error === refusalSentence(this.app, "no_portal");

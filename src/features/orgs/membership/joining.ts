@@ -132,7 +132,7 @@ export class OrgJoining extends Family {
     return made !== undefined && isWorkAccount({ joined, made });
   }
 
-  /** Whoever came back here went no further, and a new account may begin. */
+  /** Forgets that the account in this slot was an old one: it went no further, and a new one may begin. */
   override async accountForgotten(): Promise<void> {
     await this.#amendPending({ isOld: undefined });
   }

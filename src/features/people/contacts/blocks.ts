@@ -107,8 +107,8 @@ export class Blocks extends Family {
   }
 
   /**
-   * What was blocked in part before stays so when a full block ends. Their Flashes go with it: nobody would hear any more that
-   * one was taken down.
+   * Blocks somebody wholly, or ends that: then what was blocked in part before stays so. Their Flashes go with a full block, since nobody
+   * would hear any more that one was taken down.
    */
   async setBlocked(accountId: string, on: boolean): Promise<void> {
     const before = this.flagsFor(accountId);
@@ -132,8 +132,8 @@ export class Blocks extends Family {
   }
 
   /**
-   * As another device of the user, or a backup, has it. What they wrote while they were blocked goes: it came before this device knew. 0
-   * stands for nobody knows since when they are.
+   * Takes over what another device of the user, or a backup, says of a block. What was written during it goes: it came before this device
+   * knew. `at` is 0 where nobody knows when it began.
    */
   async follow(accountId: string, { earlier, parts }: Block, at = 0): Promise<void> {
     this.#put(accountId, parts);

@@ -34,12 +34,12 @@ export class OwnPicture extends Family implements Retriable {
     return this.#fetching.run();
   }
 
-  /** What is here. */
+  /** The picture that is here. */
   get value(): { name: string } | undefined {
     return ownPictureAt(this.app.avatars.myAvatarPath);
   }
 
-  /** By the user, on this device, where `hold` puts it in the place of the last one. */
+  /** Notes that the user has chosen a picture on this device, or none. `hold` puts it in the place of the last one. */
   decided(path: string | undefined, hold: () => Promise<void>): Promise<void> {
     return this.app.book.decided("picture", "", ownPictureAt(path) ?? null, hold);
   }
@@ -48,7 +48,7 @@ export class OwnPicture extends Family implements Retriable {
     return this.#told?.name === ownPictureAt(path)?.name;
   }
 
-  /** With a blob for the user's other devices. Nothing where the picture isn't here any more. */
+  /** Adds a blob from which the user's other devices get the picture. Nothing where that isn't here any more. */
   async packed(told: OwnPictureValue): Promise<OwnPictureValue | undefined> {
     if (told.blob) return told;
     const { name } = told;

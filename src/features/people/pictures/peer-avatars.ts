@@ -54,7 +54,7 @@ export class PeerAvatars extends Family implements Retriable {
     await this.#turns.run(accountId, () => this.#replace(accountId, dropped));
   }
 
-  /** Until they send it again. */
+  /** Takes somebody's picture along to their new account, until they send it again. */
   override metAgain(from: string, to: string): Promise<void> {
     const { peerAvatars } = this.app.rows;
     return this.#turns.run(to, () => {

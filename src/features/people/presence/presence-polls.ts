@@ -21,17 +21,17 @@ export class PresencePolls extends Family {
     this.refreshAllInSight();
   }
 
-  /** For the list of chats, while it is shown. Like the next two, it returns a function that ends it. */
+  /** Asks for people's presence again and again while the list of chats is shown. Returns a function that ends this. */
   followList(): () => void {
     return this.#repeat(listEvery, () => this.refreshAllPresence());
   }
 
-  /** For the row of a chat, while it is drawn. */
+  /** Notes that the row of somebody's chat is drawn, so that they are asked for. Returns a function that ends this. */
   presenceRowShown(account: string): () => void {
     return note(this.#rows, account);
   }
 
-  /** For an open conversation. */
+  /** Asks for somebody's presence again and again while their chat is open. Returns a function that ends this. */
   followChat(account: string): () => void {
     const ends = [note(this.#chats, account), this.#repeat(chatEvery, () => this.refreshPresence(account))];
     return () => {

@@ -232,7 +232,7 @@ export class Website extends Family {
     this.app.log("security", `web_after_${why}`, { ok: problem === undefined });
   }
 
-  /** For another account. */
+  /** Forgets what was about the account, since another one may take its place. */
   override accountForgotten(): void {
     this.myVelmuraCode = undefined;
     this.webSignInOn = false;

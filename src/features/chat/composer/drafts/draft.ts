@@ -80,7 +80,7 @@ export class Draft {
     this.focus();
   }
 
-  /** For the next visit. */
+  /** Keeps what is in the field for the next visit. */
   keep(): void {
     const { conversation, drafts } = this.visit;
     if (this.isEmpty) return void drafts?.delete(conversation.contact.id);
@@ -148,7 +148,7 @@ export class Draft {
     else this.takeBack(unsent);
   }
 
-  /** For a text that wasn't sent. */
+  /** Takes back a text that wasn't sent. */
   takeBack({ text, armed, cardless }: TakenBack): void {
     if (armed) this.oneShot.giveBack(armed);
     this.card.dismissedUrl = cardless ?? this.card.dismissedUrl;

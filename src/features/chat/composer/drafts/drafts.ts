@@ -3,7 +3,7 @@ import type { WrittenWords } from "#storage/rows/word-rows.ts";
 import type { OneShotOptions } from "../one-shot.ts";
 import type { Draft } from "./draft.ts";
 
-/** With all that was armed for it. */
+/** A text that wasn't sent, with all that was armed for it. */
 export interface TakenBack extends Unsent {
   readonly armed?: OneShotOptions;
 }
@@ -43,7 +43,7 @@ export class Drafts {
     });
   }
 
-  /** For a text that wasn't sent. The user may have left its chat since, or come back to it. */
+  /** Takes back a text that wasn't sent. The user may have left its chat since, or come back to it. */
   takeBack(chat: string, unsent: TakenBack): void {
     const field = this.#inFields.get(chat);
     if (field) field.takeBack(unsent);

@@ -95,7 +95,7 @@ export class PeerDevices extends Family {
     return this.hasGiven(me, wire) || [...revoked.keys()].some(hasWritten);
   }
 
-  /** What that list says. */
+  /** What an account's signed list says of its devices. */
   signedListOf(account: string): DeviceListParts | undefined {
     return deviceCertMsg.parseList(this.peerDeviceLists.get(account) ?? "");
   }

@@ -155,7 +155,7 @@ export class Outbox extends Family {
     return group ? { ...item, content: { ...item.content, among: [...group.members] } } : item;
   }
 
-  /** Nothing of it has left before, so nobody can have it. */
+  /** Whether nothing of an item has left before, so that nobody can have it. */
   isFirstTry(item: OutboxItem): boolean {
     return this.#fresh.has(item);
   }
