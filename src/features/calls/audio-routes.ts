@@ -21,7 +21,7 @@ interface Watch {
   known?: ReadonlySet<string>;
 }
 
-/** The outputs through which a call can be heard. Each call begins on the default one, unless it takes another one on. */
+/** The outputs through which a call can be heard. Each call begins on the default one, unless an earlier call moves into it. */
 export class AudioRoutes extends Family {
   #output: string | undefined;
   #watch: Watch | undefined;

@@ -33,7 +33,7 @@ export class KeptRing extends Family {
       phase: (phase, before) => {
         this.#ringing = phase === "incoming" ? this.#offer : undefined;
         if (this.#ringing) this.#keep();
-        // Other calls don't drop a kept ring that still waits for a connection: it is to be noted as missed.
+        // Only a ring that has ended here is dropped. One of an earlier window may still wait for a connection, and be noted as missed then.
         else if (before === "incoming") this.#drop();
       },
     });

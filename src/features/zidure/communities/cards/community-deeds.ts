@@ -81,7 +81,7 @@ const share: CommunityDeed = {
   run: shareCommunityPost,
 };
 
-/** What can be done besides with posts that anybody may read. */
+/** What more can be done with posts that anybody may read. */
 export const publicDeeds: readonly CommunityDeed[] = [amplify, repost, share];
 
 /** Does it, or tells a visitor why they can't. */
