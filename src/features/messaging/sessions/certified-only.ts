@@ -259,7 +259,10 @@ export class CertifiedOnly {
     clock.after(ms / 2, () => clock.after(ms / 2, run));
   }
 
-  /** Waits for a device to show who it is, which it does by going on in a session that is begun here. Once in a run is enough. */
+  /**
+   * Gives a device time to say how it begins its sessions. If it doesn't, one is begun here: by going on in that, it shows who it is. Once in a
+   * run is enough.
+   */
   #await(device: string, unread: string | undefined): void {
     if (this.#awaited.has(device)) return;
     this.#awaited.add(device);
