@@ -233,7 +233,7 @@ export class Pins {
     if (!sameBytes(digestOf(given), recovery)) this.#tries.count(account, "", false);
   }
 
-  /** The account has new words, which make another verifier of the same PIN. */
+  /** Takes the verifier that the account's new words make of the same PIN. */
   moved(account: string, verifier: Uint8Array): void {
     this.cancelReset(account);
     this.#tries.forgetStrangers(account);
@@ -250,7 +250,10 @@ export class Pins {
     this.relay.online.emit(account, "security:notice", {});
   }
 
-  /** A device leaves. If it was signed out by a new PIN, or was here before a reset, it may not know the PIN in force. */
+  /**
+   * Takes away a passkey that a leaving device has registered in place of the PIN, if it may not know the PIN in force: it was signed out by
+   * a new one, or was here before a reset.
+   */
   deviceLeaves({ account, id }: Pick<Device, "account" | "id">): void {
     const { devices, tokens } = this.relay;
     const resetAt = this.#of(account)?.last_reset_done ?? 0;
@@ -331,7 +334,7 @@ export class Pins {
     this.relay.notices.write(account, "pin_recovery_removed", { device_id: recovery_by });
   }
 
-  /** Whether a device is out. One that is blocked stays listed. */
+  /** Whether a device was removed or blocked. */
   #isOut(account: string, device: string): boolean {
     return this.relay.devices.addressed(account, device).length === 0;
   }

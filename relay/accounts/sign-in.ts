@@ -68,7 +68,7 @@ export class SignIn {
     },
   };
 
-  /** Gives a device its tokens. One that isn't on the account yet gets its own when it registers. */
+  /** Gives a device the account's token and its own. If it isn't on the account yet, it gets its own when it registers. */
   #letIn(account: string, device: string): Fields {
     const { devices, tokens } = this.relay;
     return {

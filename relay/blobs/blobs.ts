@@ -194,7 +194,7 @@ export class Blobs {
       if (blob.holders > 2) {
         const sql = "UPDATE blobs SET until = min(until, ?), latest = min(latest, ?) WHERE id = ?";
         store.run(sql, until, until, blob.id);
-        // The marks have served. A device that marks the file from now on only adds another one, which isn't counted.
+        // The marks have served. With them, the file would still count as held by all, and further marks would be kept without being counted.
         store.run("DELETE FROM blob_marks WHERE blob = ?", blob.id);
       } else store.run("DELETE FROM blobs WHERE id = ?", blob.id);
       this.files.clear();

@@ -86,7 +86,7 @@ export class BackupKeys {
     },
   };
 
-  /** The key for backups is lost: its maker was taken out before they could hand it to another admin. */
+  /** Whether the key for backups is lost, since its maker was taken out before they could hand it to another admin. */
   #isLost({ backup_by, id }: OrgRow): boolean {
     return !this.roll.members(id).some(({ bwrap, mark }) => bwrap !== null || mark === backup_by);
   }

@@ -215,14 +215,14 @@ export class QueueSocket extends FrameSocket {
     const { account } = this;
     const { online } = this.relay;
     if (online.of(account).length > 0 || this.#isHiding(account)) return;
-    for (const other of this.#asked.pausing)
+    for (const other of this.#asked.recent)
       for (const socket of online.of(other))
         if (socket.#asksAbout(account) && !this.#isHiding(other))
           socket.emit("presence:state", { account_id: account, online: false });
   }
 
   #asksAbout(account: string): boolean {
-    return !this.#asked.isDue(account);
+    return this.#asked.isRecent(account);
   }
 
   /** An account is hidden when any of its devices is, also one that is away. */

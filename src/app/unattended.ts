@@ -38,17 +38,19 @@ export async function listenForWakes(
   const { http, secureStore } = account;
   http.applyFrontends(await secureStore.frontends.read());
   const relayUrl = await effectiveRelayUrl(await secureStore.relayUrl.read(), { build, platform });
-  /** When the last check that was asked for is due. No other is planned until then. */
-  let checkAt = Number.NEGATIVE_INFINITY;
+  /** When the last check that was planned is due. */
+  let plannedAt = Number.NEGATIVE_INFINITY;
   const checkLost = () => {
     // A window that rests does so for a backup, which may take hours. The task would wait for that, so the window is woken and looks itself.
     if (callBack?.()) return;
     const { clock } = platform;
     // Whoever has stolen this computer may set its clock back.
     const now = clock.steady();
-    if (checkAt > now) return;
-    checkAt = Math.max(now, checkAt + checkPause);
-    const task = lostTaskOf(account.slot, clock.now() + checkAt - now);
+    const isPlanned = plannedAt > now;
+    if (isPlanned) return;
+    plannedAt = Math.max(now, plannedAt + checkPause);
+    const wait = plannedAt - now;
+    const task = lostTaskOf(account.slot, clock.now() + wait);
     platform.tasks.schedule(task).catch((error) => logError(platform.log, "lost_task_fail", error));
   };
   const guard = new AbuseGuard();

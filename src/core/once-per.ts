@@ -24,15 +24,20 @@ export class OncePer {
     return true;
   }
 
-  /** Whether it may happen now. A clock that was set back ends the pause, which would else last until the clock had caught up. */
+  /** Whether it may happen now. */
   isDue(name: string): boolean {
-    const passed = this.clock.now() - (this.#last.get(name) ?? Number.NEGATIVE_INFINITY);
-    return passed >= this.pause || passed < 0;
+    return !this.isRecent(name);
   }
 
-  /** The names whose pause isn't over. */
-  get pausing(): string[] {
-    return Array.from(this.#last, ([name]) => name).filter((name) => !this.isDue(name));
+  /** Whether it has happened lately, so that the pause isn't over. A clock that was set back ends the pause, or it could last for years. */
+  isRecent(name: string): boolean {
+    const passed = this.clock.now() - (this.#last.get(name) ?? Number.NEGATIVE_INFINITY);
+    return passed >= 0 && passed < this.pause;
+  }
+
+  /** The names for which it has happened lately. */
+  get recent(): string[] {
+    return Array.from(this.#last, ([name]) => name).filter((name) => this.isRecent(name));
   }
 
   /** Notes that it has happened just now, which begins the pause. */

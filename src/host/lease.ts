@@ -234,9 +234,8 @@ export class Lease {
   }
 
   /**
-   * Runs due tasks when nobody is there to be told why it can't: at a login, the system's key ring may come up later than this program.
-   * Where the ring is closed, the system asks the user for its password. Once they have refused, they aren't asked again before they open a
-   * window.
+   * Does what `rest` does, and tries again while that fails: at a login, the system's key ring may come up later than this program. Where
+   * the ring is closed, the system asks the user for its password. Once they have refused, they aren't asked again before they open a window.
    */
   async restWhenPossible(): Promise<void> {
     const backOff = new BackOff();

@@ -43,7 +43,7 @@ export interface GroupExit {
 
 /** Somebody who isn't in a group any more. */
 export interface FormerMember {
-  /** They wrote to the group once more, and this device has answered that they are out. That happens only once. */
+  /** They wrote to the group once more, or asked for its keys, and this device has told them again that they are out. It does so only once. */
   readonly isTold: boolean;
   /** The state that took them out, to be sent to them again. None where it names people whom they don't know. */
   readonly out?: SignedState | undefined;

@@ -38,7 +38,7 @@ export interface PeerDeviceList {
   /** The signed prekeys of the devices that it vouches for. */
   readonly usable: ReadonlyMap<string, string>;
   readonly keys: ReadonlyMap<string, CertifiedKeys>;
-  /** The keys whose certificate has run out. */
+  /** The devices whose certificate has run out. */
   readonly lapsed: ReadonlySet<string>;
 }
 

@@ -31,7 +31,7 @@ export async function readBackupKeys(store: KeyCatalogue): Promise<string[]> {
   return [...new Set([...own, ...all])];
 }
 
-/** The keys of backups that the given words open, or those in force. What the words make alone comes first. */
+/** The keys of backups that come from the given words, or from those in force. What the words make alone comes first. */
 export async function readKeysOfWords(store: KeyCatalogue, given?: string): Promise<string[]> {
   const words = given ?? (await store.mnemonic.read());
   return words ? withShares(deriveBackupKey(words), await readShares(store)) : [];

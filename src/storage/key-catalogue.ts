@@ -119,15 +119,15 @@ export abstract class KeyCatalogue implements Texts {
   readonly bioKey = this.value("velmura.bio_key", text, "same", "here");
   readonly pinVerifier = this.value("velmura.pin_verifier", text, "nothing", "here");
   readonly pinShare = this.value("velmura.pin_share", text, "nothing", "here");
-  /** The relay has said that the account has one, also where nobody has typed it yet. */
+  /** The relay has said that the account has a PIN, also where nobody has typed it yet. */
   readonly accountPinSet = this.value("velmura.account_pin_set", mark, "nothing", "here");
-  /** It was changed before anybody had typed one here, or somebody has picked the account who may not be its owner. */
+  /** The PIN was changed before anybody had typed one here, or somebody has picked the account who may not be its owner. */
   readonly pinMissed = this.value("velmura.pin_missed", mark, "nothing", "here");
   /** The shares of earlier PINs, the latest first: backups from before a change open with them. */
   readonly pinSharesPrev = this.value("velmura.pin_share_prev", lines, "nothing", "here");
-  /** The account has another one by now, which this device gets for the PIN. */
+  /** The account has another share by now, which this device gets for the PIN. */
   readonly pinShareOutdated = this.value("velmura.pin_share_outdated", mark, "nothing", "here");
-  /** When the relay gives out the next of them, and when it gave out the last that was taken. */
+  /** When the relay gives out the next share of an earlier PIN, and when it gave out the last that was taken. */
   readonly oldBackupsAt = this.value("velmura.old_backups_at", due, "nothing", "here");
   readonly oldBackupsTaken = this.value("velmura.old_backups_taken", due, "nothing", "here");
   /** When the PIN was last changed, if this device has the one of then. */

@@ -32,7 +32,7 @@ export class DeepLinks extends Family {
   /** Of two clicks on one invite, the second finds the chat that the first has made. */
   readonly #invites = new Serial();
 
-  /** A link may have come before this account was opened. */
+  /** Takes a link that came before this account was opened. */
   override load(): void {
     this.app.aside("link_fail", this.#takeKept());
   }

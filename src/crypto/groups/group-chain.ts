@@ -207,7 +207,7 @@ export class GroupChainIn implements ChainIn {
     return index < 0 ? undefined : index;
   }
 
-  /** Whether the key for this index is gone, since a message was opened with it. */
+  /** Whether the key for this index is gone: a message was opened with it, or too many were skipped to keep all. */
   isSpent(index: number): boolean {
     return index < this.next && !this.skipped.has(index);
   }

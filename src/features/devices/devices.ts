@@ -154,7 +154,7 @@ export class Devices extends ThisDevice {
     void this.refreshDevices();
   }
 
-  /** Whether another device has removed this one. One that has come back since has a certificate of after its removal. */
+  /** Whether another of the user's devices has removed the one in this row. If it has come back since, its certificate is newer than that. */
   #isRemovedElsewhere({ cert, device_id }: OwnDevice): boolean {
     const at = this.#removalsHeard.get(device_id);
     return at !== undefined && (deviceCertMsg.parseCert(String(cert?.msg))?.issuedAt ?? 0) <= at;
@@ -355,7 +355,7 @@ export class Devices extends ThisDevice {
     this.app.changed();
   }
 
-  /** Those of the account's other devices for which it has signed with `signingKey`. */
+  /** The account's other devices for which it has signed with `signingKey`. */
   signedWith(signingKey: string): VouchedDevice[] {
     const others = this.ownDevices.filter(
       (row) => row.device_id !== this.deviceId && !this.#isRemovedElsewhere(row),

@@ -19,7 +19,7 @@ import { readAccountName } from "#records/wire-names.ts";
 
 /** So many copies are remembered for a device that turns out to have missed them. */
 const mostRemembered = 200;
-/** Settings without a time: an old copy would undo what was chosen since. */
+/** Settings that are never copied again: they have no time, so an old copy would undo what was chosen since. */
 const undated = ["keeporig", "webkey"];
 
 interface SentCopy {
@@ -167,7 +167,10 @@ export class SelfSync extends Family {
     this.app.media.arrivals.handleIncomingMedia(conversation, message, read.poster);
   }
 
-  /** Whether a message has the name of another device. Under that, the words of one that is lost would go on to the friend. */
+  /**
+   * Whether a copy names another device as its writer than the one that has sent it. This device sends the user's own texts again to friends
+   * who lack them, and whoever has found a lost device could so have it send theirs.
+   */
   #isAnothers(wire = "", device = ""): boolean {
     return this.app.peerDevices.isFromUser(wire) && !wire.endsWith(`-${device}`);
   }

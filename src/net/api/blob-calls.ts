@@ -300,8 +300,8 @@ function fetchRange(id: string, first: number, last: number): Operation<Uint8Arr
 }
 
 /**
- * For whoever has uploaded it: whether the relay still has it, which its first byte tells. It counts the holders only of those with a
- * capability.
+ * Whether the relay still has a file, for whoever has uploaded it: its first byte tells. The relay only counts who has fetched files with a
+ * capability, and any other is taken to be there.
  */
 function hasBlob(id: string, signal?: AbortSignal): Operation<boolean> {
   return async (parts) => {

@@ -4,7 +4,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Reply } from "../exchange.ts";
 import { call, isDone, type Operation, orElse, type RelayParts } from "./call.ts";
 
-/** So many hosts are kept, and so many addresses of each, since they are written with the settings at each change. */
+/** The most hosts that are kept, and the most addresses of each: they are written with the settings at each change. */
 const mostFrontends = 16;
 const longestHost = 253;
 const longestAddress = 45;

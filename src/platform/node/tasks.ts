@@ -15,8 +15,8 @@ interface KeptTask extends Task {
 /** A task that failed is tried again after so long at most. */
 const patience = 15 * minute;
 /**
- * The first pause after a task has failed. A task that is done once may be a reminder, which the desktop couldn't show yet. It waits three
- * times as long after each failure.
+ * The pause after the first failure of a task that is done once, such as a reminder that the desktop couldn't show yet. After each further one
+ * it is three times as long.
  */
 const firstPause = 5000;
 

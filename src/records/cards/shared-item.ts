@@ -3,7 +3,7 @@ import { asInteger, asObject, asText } from "#core/json.ts";
 /** A text or a file that was dropped or pasted, or handed over by another program, while it waits to be sent. */
 export interface SharedItem {
   readonly id: string;
-  /** All that came together has the same one. */
+  /** Names what came together, and is the same for all of that. */
   readonly batch: string;
   readonly text?: string | undefined;
   /** The name of its sealed file in the folder "shared", and the key to that. */

@@ -97,8 +97,8 @@ function isSamePerson(there: Person, { accountId, id, nickname }: Contact): bool
 }
 
 /**
- * Finds the chats of these contacts, and begins those that aren't here. In a transaction, since somebody may write meanwhile, and begin one
- * of them.
+ * Finds the chats of these contacts, and begins those that aren't here. To be called in a transaction, since somebody may write meanwhile,
+ * and begin one of them.
  */
 export function writeChats(db: Database, contacts: Contact[]): Map<string, PlacedChat> {
   const places = placeChats(db, contacts);

@@ -121,8 +121,8 @@ export class BackupPlaces extends Family {
   }
 
   /**
-   * A place that is known already is reached in a new way, and a backup that is due needn't wait any more. Check it first. The region of
-   * the cloud isn't the user's to choose.
+   * Keeps a new way to reach a known place, which has to be checked before. A backup that is due needn't wait any more. The region of the
+   * cloud isn't the user's to choose.
    */
   async renew(known: BackupPlace, s: PlaceSettings, secret?: string): Promise<BackupPlace> {
     const renewed = { ...known, on: true, s: known.kind === "cloud" ? known.s : { ...known.s, ...s } };

@@ -206,7 +206,7 @@ export class DeviceLink extends Family {
     await devices.revokeDevice(await devices.ensureDeviceId());
   }
 
-  /** The account has let this device in again, which still has all that it had. */
+  /** Takes part in the account again, which has let this device in anew. It still has all that it had. */
   async #comeBack(payload: Payload = {}, goesAlong: boolean): Promise<boolean> {
     const { connection, log, secureStore } = this.app;
     await takePayloadAgain(this.app, payload, await this.#accept(payload));

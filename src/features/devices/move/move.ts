@@ -92,7 +92,7 @@ export class Move extends Family {
     return { sid, device: devices.deviceId, pieces: recovery.pieces.toTakeAlong };
   }
 
-  /** Begins the move on the new device, which was told nothing when it was only linked. */
+  /** Begins the move on the new device. If it was only linked, it was told of none. */
   async follow(told: unknown): Promise<void> {
     const { device, pieces, sid } = asObject(told) ?? {};
     const isMove = typeof device === "string" && typeof sid === "string";

@@ -103,8 +103,7 @@ export class ChainExchange extends Family {
     const { chains } = await groups.receivedChains.ringOf(groupId);
     const known = new Set(chains.filter((chain) => !isOld(chain, clock.now())).map(({ from }) => from));
     const others = groups.sending.recipientsOf(group);
-    // A name is due again once its pause is over, so the others were noted lately.
-    const unopened = others.filter((member) => !this.#unopened.isDue(member));
+    const unopened = others.filter((member) => this.#unopened.isRecent(member));
     const unknown = others.filter((member) => !known.has(member));
     const likely = [unopened, unknown].find(({ length }) => length > 0);
     const asked = everybody || !likely ? others : likely;

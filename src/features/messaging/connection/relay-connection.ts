@@ -347,9 +347,8 @@ export class RelayConnection extends Family {
   /** Finds out what ails the way to the relay, for the user who looks at it. */
   async probeReachability(): Promise<void> {
     const { log, program, settings } = this.app;
-    const recently = !this.#mends.isDue("probe");
     const isNeeded = settings.connectedMode && !this.channelJoined && !this.turnedAway;
-    if (!isNeeded || this.reachProbing || recently) return;
+    if (!isNeeded || this.reachProbing || this.#mends.isRecent("probe")) return;
     this.reachProbing = true;
     try {
       const verdict = await diagnose(program.platform, program.build, this.relayUrl);

@@ -70,7 +70,7 @@ export class DeviceSessionRepair {
   }
 
   hasFallenBack(address: string): boolean {
-    return !this.#fallbacks.isDue(address);
+    return this.#fallbacks.isRecent(address);
   }
 
   /** Called when a device's envelope has opened, in the session that is in use or in the one before. */

@@ -144,7 +144,7 @@ export class Onboarding extends Family {
     await secureStore.phraseNudgeOff.remove();
   }
 
-  /** Makes the identity of a new account. Words that are stored already stay. */
+  /** Makes the identity of a new account, or takes that of words which are stored already, and registers it with the relay. */
   async generateIdentity(): Promise<void> {
     const { connection, log, secureStore, settings, storeBoot } = this.app;
     const words = await this.#storedWords();

@@ -251,7 +251,7 @@ export class Pieces extends Family {
     });
   }
 
-  /** Somebody who holds a piece has another account now. Their piece was sealed for the former one. */
+  /** Seals a piece anew for somebody who has another account now: it was sealed for the former one. */
   override metAgain(from: string, to: string): Promise<void> {
     return this.#turns.run(async () => {
       const words = (await this.app.secureStore.mnemonic.read()) ?? "";

@@ -27,7 +27,7 @@ export class RelayAccount extends Family {
     this.app.changed();
   }
 
-  /** Forgets the account at the relay: other words have others. */
+  /** Forgets what was learnt of the account at the relay, since other words have another one. */
   override async accountForgotten(): Promise<void> {
     this.isUnknown = false;
     if (this.#toldOf.length === 0) return;

@@ -249,8 +249,8 @@ function isThere(path: string): Promise<boolean> {
 }
 
 /**
- * Fails where a backup wouldn't fit: it would first fill a drive that has to stay usable. A drive without any room may only not tell how
- * much it has.
+ * Fails where a backup wouldn't fit: it would first fill a drive that has to stay usable. Some drives don't tell how much room they have, and
+ * say 0.
  */
 async function expectRoom(folder: string, file: string): Promise<void> {
   const [{ bavail, bsize }, { size }] = await Promise.all([fs.statfs(folder), fs.stat(file)]);

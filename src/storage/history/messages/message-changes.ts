@@ -52,8 +52,8 @@ export interface TimerInForce {
 }
 
 /**
- * Gives which messages go by it from now on. Those that haven't left yet last so long from then on. One of which `unsaid` holds got its
- * timer from this device alone, so "off" gives it back however late that comes.
+ * Has messages go by a setting of their chat's timer, and gives their ids. Those that haven't left yet last so long from then on. One that
+ * is `unsaid` got its timer from this device alone, so "off" gives it back however late that comes.
  */
 export function followTimer(
   db: Database,

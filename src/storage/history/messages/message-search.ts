@@ -54,8 +54,8 @@ export function searchMessages(
 }
 
 /**
- * The newest 400 in all chats that hold the text, whatever its case. Where a chat is damaged, those without such a message are searched on
- * their own.
+ * The newest 400 messages of all chats that hold the text, whatever its case. Where one is damaged, each chat is searched on its own, and
+ * only the chats with such a message are left out.
  */
 export function searchAllMessages(
   db: Database,

@@ -17,7 +17,7 @@ export function prepareWatch(db: Database): void {
   );
 }
 
-/** Tells when these messages go. One that is gone already is told of at once. */
+/** Watches these messages, so that `takeGone` gives them once they go. It gives one that is gone already at once. */
 export function watchMessages(db: Database, places: readonly MessagePlace[]): void {
   const isGone = "NOT EXISTS (SELECT 1 FROM messages WHERE contact_id = ? AND id = ? AND deleted = 0)";
   for (const place of places)

@@ -118,7 +118,7 @@ function Switch({ danger = false, isOn, turn, testId, ...row }: SwitchRow) {
   const icon = useLive(row.icon);
   const enabled = useLive(row.enabled ?? true);
   const asked = useRef<boolean>(undefined);
-  /** The switch may ask the user or the relay before it shows anything, and a second tap isn't to do it twice. */
+  /** Turns the switch once, however often it is tapped: it may ask the user or the relay before it shows anything. */
   async function change(on: boolean): Promise<void> {
     if (asked.current === on) return;
     asked.current = on;

@@ -105,8 +105,8 @@ export class AccountPin extends Family {
   }
 
   /**
-   * Signs in a device that was signed out or never in, and asks for the PIN when the relay wants it. The device keeps what it is let in
-   * with.
+   * Signs in a device that was signed out or never in, and registers the account if the relay doesn't know it. Asks for the PIN when the
+   * relay wants it, and keeps what lets the device in.
    */
   loginOrRegister(identity: VelmuraIdentity, typing?: Typing): Promise<RelayLogin> {
     return loginOrRegister(this.app, identity, typing);
@@ -366,7 +366,10 @@ export class AccountPin extends Family {
     return (this.oldBackupsAt ?? 0) > this.app.connection.toldByRelay;
   }
 
-  /** Notes when the PIN was reset. Without the relay too, no backup from before that is deleted until it can be opened again. */
+  /**
+   * Notes when backups from before a reset of the PIN can be opened again, or that nothing keeps them closed, and then fetches what opens
+   * them. It is noted on the disk, so that none of them is deleted before, also while the relay can't be asked.
+   */
   async noteOldBackups(at: number | undefined): Promise<void> {
     const { secureStore } = this.app;
     const isTaken = at === (await secureStore.oldBackupsTaken.read());
