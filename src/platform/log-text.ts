@@ -47,7 +47,7 @@ export function loggablePath(url: string): string {
   return segments.map((segment) => `/${isId(segment) ? `${shortId(segment)}…` : segment}`).join("");
 }
 
-/** Where its text could tell of people, or name a path. */
+/** The kind of an error, for where its text could tell of people, or name a path. */
 export function errorKind(error: unknown): string {
   return error instanceof Error ? error.name : typeof error;
 }

@@ -766,7 +766,7 @@ export interface HandedFile {
   readonly bytes: Uint8Array;
 }
 
-/** One that is too large for the memory. The browser has taken all of it once it was handed over. */
+/** A file that is too large for the memory. The browser has taken all of it once it was handed over. */
 export interface HandedAddress {
   readonly name: string;
   readonly type: string;
@@ -974,7 +974,7 @@ export interface Speech {
 export interface SpeechLanguages {
   readonly installed: readonly string[];
   readonly supported: readonly string[];
-  /** Into which it translates. */
+  /** The languages into which it translates. */
   readonly translate: readonly string[];
 }
 

@@ -45,7 +45,7 @@ const followed = new Set([
   "velmura.media_max_bytes",
 ]);
 
-/** These hold the ids of chats, and so of people. */
+/** Settings that hold the ids of chats, and so of people. */
 const personal = new Set(["velmura.safety_muted", "velmura.nosave"]);
 
 const longest = 40;

@@ -96,11 +96,11 @@ export abstract class RowCatalogue extends Family {
 
   /** Accounts that have said that all their devices begin sessions with their certificates. The user's own is one as well. */
   readonly certifiedOnly = this.byPerson("velmura.certified_only", mark, "nothing", "here");
-  /** Which devices have said so, and with which keys each began the sessions before. */
+  /** Devices that have said so of themselves, and the keys with which each began its sessions without certificates. */
   readonly certifiedDevices = this.byPerson("velmura.certified_devices", mapOf(asTexts), "nothing", "here");
-  /** With which keys this device began such sessions with the user's others. */
+  /** The keys with which this device began sessions without certificates with the user's other ones. */
   readonly olderStarts = this.byPerson("velmura.older_starts", mapOf(asTexts), "nothing", "here");
-  /** To whom this account has said so. */
+  /** Those to whom this account has said so of itself. */
   readonly certifiedTold = this.byPerson("velmura.certified_told", mark, "nothing", "here");
 
   // Sealing
@@ -274,9 +274,9 @@ export abstract class RowCatalogue extends Family {
   );
   /** So that a call of a group is still there after a start. */
   readonly groupCalls = this.byChat("velmura.group_calls", { read: runningCallFromJson }, "nothing", "here");
-  /** Those of them that ring here, since that moment. */
+  /** The calls of groups that ring here, with the moment at which each began to. */
   readonly groupRings = this.byChat("velmura.group_rings", { read: runningCallFromJson }, "nothing", "here");
-  /** The one that rings here, until it is answered or over. */
+  /** The call between two that rings here, until it is answered or over. */
   readonly ringingCall = this.large("velmura.ringing_call", { read: ringingCallFromJson }, "here");
   /** By the ids of the calls: with whom, and under which name this device has answered. */
   readonly callsBeingSetUp = this.byPerson("velmura.calls_set_up", { read: asTexts }, "nothing", "here");

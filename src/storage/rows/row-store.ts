@@ -44,7 +44,7 @@ export class RowStore extends RowCatalogue {
   override load(): void {
     if (this.#quietRows) return;
     this.#prepared = this.#prepare();
-    // It fails where it is waited for.
+    // A failure shows where this is waited for.
     this.#prepared.catch(() => {});
   }
 

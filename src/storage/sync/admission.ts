@@ -21,7 +21,7 @@ export class Admission {
     private readonly now: number,
   ) {}
 
-  /** Where its chats are or will be. Of groups only those that the user is in here too. */
+  /** Finds where the chats of these contacts are here or will be. Of groups only those that the user is in here too. */
   place(contacts: readonly Contact[]): Map<string, PlacedChat> {
     const taken = contacts.filter((contact) => {
       if (sharedKeyOf(contact, this.official) === undefined) return false;

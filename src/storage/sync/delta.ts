@@ -125,7 +125,7 @@ function listed({ accountId, handle, id, nickname }: Contact): Json {
   return { id, nickname, handle, ...(accountId && { account: accountId }) };
 }
 
-/** Those whose sound is still here: without it, a recording is of no use there either. */
+/** The recordings that the other device lacks, with their files. Those without their sound stay out, since they are of no use there either. */
 function lackingRecordings(machine: ArchiveMachine, peer: SyncPeer, { recordings, root }: DeltaToWrite) {
   const index = new Map<string, Json>();
   const files: ListedFile[] = [];

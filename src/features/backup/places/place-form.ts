@@ -14,7 +14,7 @@ export interface PlaceSetup {
   readonly given?: PlaceSettings;
 }
 
-/** Its key is that of the setting, or names it in the place's secret. */
+/** A field that the user fills in for a place. Its key is that of the setting, or names it in the place's secret. */
 export interface PlaceField {
   readonly key: string;
   readonly label: string;

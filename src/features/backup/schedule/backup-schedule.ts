@@ -12,12 +12,12 @@ const longFailure = 2 * week - 2 * hour;
 const lowBattery = 15;
 /** How long a place is left alone after a failure, by its code. After any other, it is tried again as if it hadn't been. */
 const pauses: ReadonlyMap<string | undefined, number> = new Map([
-  // It can't be reached, isn't where it was, or has passing trouble.
+  // The place can't be reached, isn't where it was, or has passing trouble.
   ["network", hour],
   ["config", hour],
   ["unavailable", hour],
   ["cut", hour],
-  // It has said no, or this computer has no room. Somebody may make some, or change what isn't allowed.
+  // The place has said no, or this computer has no room. Somebody may make some, or change what isn't allowed.
   ["space", day],
   ["build", day],
   ["refused", day],

@@ -147,7 +147,7 @@ export const decisionKinds: Readonly<Record<DecisionKind, Row<never>>> = {
     here: ({ invites }) => invites.preAuthIssued,
     take: ({ invites }, code, end) => end !== null && invites.restore(new Map([[code, end]]), new Map()),
   }),
-  /** Also one that was made up, for a new device: it has no time, so it never replaces what the user has chosen. */
+  /** The user's :Handle. A new device also learns one that was made up: it has no time, so it never replaces what the user has chosen. */
   handle: row({
     form: v.pipe(
       v.string(),

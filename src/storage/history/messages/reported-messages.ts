@@ -19,7 +19,7 @@ export interface ReportedMessage {
   readonly proof: Record<string, unknown> | undefined;
 }
 
-/** One page of them, the newest first: go on before the last one until none come. */
+/** A page of the messages that go along with a report, the newest first: go on before the last one until none come. */
 export function loadReported(
   db: Database,
   conversation: string,

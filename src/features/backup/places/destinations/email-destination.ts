@@ -18,7 +18,7 @@ const sentences: Sentences = {
   tls: ["network", "A secure connection to your mail server could not be made."],
   unreachable: ["network", "Could not reach your mail server. Check its address and port."],
   timeout: ["network", "Your mail server did not answer in time."],
-  // It may deliver the letter all the same, so it gets no other one soon.
+  // The server may deliver the letter all the same, so it gets no other one soon.
   unanswered: ["refused", "Your mail server did not answer in time."],
 };
 

@@ -110,7 +110,7 @@ export class FtpDestination implements BackupDestination {
     await session
       .store(unfinished, path, (sent) => onProgress?.(sent, total))
       .catch(async (error) => {
-        // It may have filled the disk, and there would be no room for anything less.
+        // What has arrived may fill the disk, and there would be no room for anything less.
         await session.cmd(`DELE ${unfinished}`).catch(() => {});
         throw error;
       });

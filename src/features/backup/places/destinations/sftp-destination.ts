@@ -148,7 +148,7 @@ export class SftpDestination implements BackupDestination {
       await session.send(path, unfinished, { silence, onProgress: (sent) => onProgress?.(sent, total) });
       await session.rename(unfinished, `${this.#dir}/${name}`);
     } catch (error) {
-      // It may have filled the disk, and there would be no room for anything less.
+      // What has arrived may fill the disk, and there would be no room for anything less.
       await session.remove(unfinished).catch(() => {});
       throw error;
     }

@@ -122,7 +122,7 @@ export class WebDavDestination implements BackupDestination {
       const status = await this.#move(unfinished, this.#file(name));
       if (!isMoved(status)) throw refusalOf(status);
     } catch (error) {
-      // It may have filled the disk, and there would be no room for anything less.
+      // What has arrived may fill the disk, and there would be no room for anything less.
       await this.#ask("DELETE", unfinished).catch(() => {});
       throw error;
     }
