@@ -71,7 +71,7 @@ export class Approvals {
     if (!this.needed(account)) return undefined;
     const pending = this.pending(account, id);
     if (pending) return pending;
-    // The request goes once the device has its place: there may be none just now.
+    // It was approved, or nobody has answered in time. The request stays until the device has its place: there may be none just now.
     if (store.get("SELECT 1 FROM requests WHERE account = ? AND device = ?", account, id)) return undefined;
 
     const now = clock.now();

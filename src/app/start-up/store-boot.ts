@@ -165,8 +165,8 @@ export class StoreBoot extends Family {
   }
 
   /**
-   * Keeps the key of the history for new words. Until these are in force, it is found with either of them, or as a device without words
-   * keeps it.
+   * Keeps the key of the history for new words. Until these are in force, it is also found with the former ones, or as a device without
+   * words keeps it.
    */
   async keepDbKeyFor(words: string, { was }: { was?: string } = {}): Promise<void> {
     const key = await this.dbKeyFor();
