@@ -32,8 +32,8 @@ interface Section {
 export const recordedCalls = callSection("recording_index", ({ recordings }) => recordings, "recordings");
 
 /**
- * What the user has taken back from the others travels between their devices too: the next one would bring there again what they have kept,
- * and tells friends who were away of the rest.
+ * What the user has taken back from the others also travels between their devices. Without it, the next one would send friends again what the
+ * user has kept here, and couldn't tell those who were away of the rest.
  */
 export const keptBack: Section = {
   collect: ({ rows }) => ({
