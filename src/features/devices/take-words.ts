@@ -67,8 +67,8 @@ async function signInWithWords(app: AppState, holder: VelmuraIdentity): Promise<
 }
 
 /**
- * Finishes at a start what was begun with words that were stored and no more. A device that is giving its words up looks the same but for
- * the stage.
+ * Finishes what the end of the last run has cut off, when typed words were stored and no more. A device that is giving its words up looks the
+ * same but for the stage.
  */
 export async function finishTaking({ secureStore }: AppState): Promise<void> {
   const { linkedSecrets, mnemonic, shedStage } = secureStore;

@@ -158,7 +158,7 @@ export abstract class ThisDevice extends Family {
     });
   }
 
-  /** The keys with which this device signs. Its public half names it. */
+  /** The pair of keys with which this device signs. The public one names the device. */
   async signing(): Promise<KeyPair> {
     return ed25519Pair(await this.deviceSeed());
   }
