@@ -4,6 +4,7 @@ import { shaHex } from "#crypto/primitives/primitives.ts";
 import { fetchAvatar, isPassing } from "#features/media/receiving/fetch-blob.ts";
 import type { FileFacts } from "#platform/platform.ts";
 import type { Group, GroupPhoto } from "#records/group.ts";
+import { resolveMedia } from "#storage/moved-paths.ts";
 
 const prefix = "group_";
 const halfYear = 180 * day;
@@ -25,10 +26,9 @@ export class GroupPhotos extends Family {
   }
 
   override async groupChanged(group: Group, before: Group | undefined): Promise<void> {
-    const { avatarPath, photo } = group;
     const hasCopy = this.#noteKey(group);
-    if (photo !== before?.photo && !hasCopy) void this.#fetch(group);
-    if (before?.avatarPath !== avatarPath) await this.deleteCopy(before?.avatarPath);
+    if (group.photo !== before?.photo && !hasCopy) void this.#fetch(group);
+    if (this.#placeOf(before) !== this.#placeOf(group)) await this.deleteCopy(before?.avatarPath);
   }
 
   forget(): void {
@@ -63,12 +63,17 @@ export class GroupPhotos extends Family {
     await this.app.storage.deleteSealed(path);
   }
 
-  /** What couldn't be fetched before, one after the other. A group waits until it has a chat and is welcome. */
+  /**
+   * Fetches the photos that aren't here, one after the other: they couldn't be fetched before, or an earlier version has deleted them. A group
+   * waits until it has a chat and is welcome.
+   */
   async fetchLacking(): Promise<void> {
-    const { connection, groups } = this.app;
-    const lacking = groups.all.filter((group) => !this.#noteKey(group));
-    for (const group of lacking)
-      if (connection.channelJoined && groups.groupConvo(group.id)) await this.#fetch(group);
+    const { connection, groups, storage } = this.app;
+    const noted = groups.all.map((group) => [group, this.#noteKey(group)] as const);
+    for (const [group, hasCopy] of noted) {
+      if (!connection.channelJoined || !groups.groupConvo(group.id)) continue;
+      if (!hasCopy || !(await storage.hasSealed(this.#placeOf(group)))) await this.#fetch(group);
+    }
     if (connection.channelJoined) await this.app.aside("grp_avatar_old_fail", this.#fetchOldOne());
   }
 
@@ -115,6 +120,11 @@ export class GroupPhotos extends Family {
       await groups.known.keep({ ...group, avatarPath });
       log("group", "avatar_ok");
     });
+  }
+
+  /** Where the group's copy lies. Its path may be from before the data folder was moved. */
+  #placeOf(group: Group | undefined): string {
+    return resolveMedia(group?.avatarPath ?? "", this.app.storage);
   }
 
   /** Lets the views open the group's copy. False when it has none, or one of an earlier photo. */

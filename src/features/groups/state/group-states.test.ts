@@ -1,6 +1,9 @@
+import { rename } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { befriendAll } from "#test/calls/group-calls.ts";
-import { hours, minutes, seconds } from "#test/clock.ts";
+import { days, hours, minutes, seconds } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { say } from "#test/friends.ts";
 import { groupAt, stateBody } from "#test/group-states.ts";
 import {
@@ -14,7 +17,7 @@ import {
   trio,
 } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
-import { type Phone, phones } from "#test/phone.ts";
+import { type Phone, phones, switchOn } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 
 test("a new group reaches people who aren't contacts, and no request comes of it", async () => {
@@ -183,8 +186,8 @@ test("a group's photo that couldn't be fetched comes with a later connection", a
 test("the relay keeps a group's photo for whoever comes after years, as long as a member is there", async () => {
   const { a, gid } = await trio();
   await a.app.groups.admin.groupSetAvatar(groupChat(a, gid), png(8, 8));
-  const untilAfter = async (days: number) => {
-    await a.clock.jump(hours(days * 24));
+  const untilAfter = async (age: number) => {
+    await a.clock.jump(days(age));
     await a.restart();
     await a.clock.settle();
     return a.relay.store.get<{ until: number }>("SELECT until FROM blobs")?.until;
@@ -193,6 +196,26 @@ test("the relay keeps a group's photo for whoever comes after years, as long as 
   const first = await untilAfter(0);
   expect(await untilAfter(100)).toBe(first);
   expect(await untilAfter(100)).toBeGreaterThan(a.clock.now() + hours(300 * 24));
+});
+
+test("a group's photo is still there half a year after the data folder was moved, and comes again once it was lost", async () => {
+  const { a, b, gid } = await trio();
+  await a.app.groups.admin.groupSetAvatar(groupChat(a, gid), png(8, 8));
+  await a.clock.settle();
+  await b.stop();
+  const folder = join(await emptyFolder(), "moved");
+  await rename(b.folder, folder);
+  const moved = await switchOn(b.relay, b.clock, {}, folder);
+  const photo = async () => {
+    await moved.restart();
+    await moved.clock.settle();
+    const { avatarPath = "", photo } = groupChat(moved, gid).group;
+    return moved.app.storage.readSealed(avatarPath, photo?.key);
+  };
+  await moved.clock.jump(days(200));
+  expect(await photo()).toEqual(png(8, 8));
+  await moved.app.storage.deleteSealed(groupChat(moved, gid).group.avatarPath);
+  expect(await photo()).toEqual(png(8, 8));
 });
 
 test("a member who deletes the chat keeps the group with its photo, until they are removed", async () => {
