@@ -74,12 +74,12 @@ export class Website extends Family {
   /** Makes the key that stands in for a password. Gives why it didn't work. */
   async turnOnWebSignIn(pin: string): Promise<string | undefined> {
     const { accountPin, appLock, log, relay } = this.app;
-    const verifier = (await this.#isSignedIn()) && (await accountPin.verifierFor(pin));
-    if (!verifier) return unreached;
+    if (!(await this.#isSignedIn())) return unreached;
     const key = toBase64(randomBytes(keyLength));
-    const enrol = async () => relay.putWebKey(key, await relay.webEnrolTicket(verifier));
     try {
-      await insist(enrol);
+      const verifier = await accountPin.verifierFor(pin);
+      if (!verifier) return unreached;
+      await insist(async () => relay.putWebKey(key, await relay.webEnrolTicket(verifier)));
     } catch (error) {
       log("security", "web_signin_on_fail", { e: nameOf(error) });
       return this.#refusal(error);

@@ -172,10 +172,10 @@ export async function cancelRotation(app: AppState): Promise<string | undefined>
 export async function vetoRotation(app: AppState, pin: string): Promise<string | undefined> {
   const { accountPin, appLock, devices, log, newWords, secureStore, securityAlerts } = app;
   if (!(await secureStore.token.read())) return noSession;
-  const verifier = await accountPin.verifierFor(pin);
-  if (!verifier) return accountPin.noIdentity;
   if (!(await devices.deviceToken())) return unprovenDevice;
   try {
+    const verifier = await accountPin.verifierFor(pin);
+    if (!verifier) return accountPin.noIdentity;
     await stopMove(app, verifier);
   } catch (error) {
     return whyNoRotation(error);

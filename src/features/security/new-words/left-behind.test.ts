@@ -251,9 +251,20 @@ test("the right PIN is no guess on a linked computer that still waits for its ne
   const computer = await linkedTo(laptop);
   const { accountPin } = computer.app;
   expect(await accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+  const { deviceId: other = "" } = laptop.app.devices;
   await moveAndVanish(laptop, [computer]);
   await say(friend, computer, "meanwhile");
-  expect((await accountPin.confirmVelmuraPin(pin))?.text).toMatch("still waits for its new keys");
+  const { accounts, devices, lost, newWords, website } = computer.app;
+  const answers = [
+    (await accountPin.confirmVelmuraPin(pin))?.text,
+    await accountPin.notMe(other, pin, "271830"),
+    await lost.cancelLostReport({ pin }),
+    await devices.setDeviceApproval(false, { pin }),
+    await newWords.vetoRotation(pin),
+    await website.turnOnWebSignIn(pin),
+    await accounts.deleteAccountEverywhere({ pin }),
+  ];
+  expect(answers).toEqual(answers.map(() => expect.stringContaining("still waits for its new keys")));
   expect(laptop.relay.store.all("SELECT * FROM pin_tries")).toEqual([]);
 
   await laptop.start();

@@ -2,8 +2,6 @@ import type { AppState } from "#core/hall.ts";
 import { asText } from "#core/json.ts";
 import { isRefusal, RelayException, RelayUnauthorized } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
-import { isFullDisk } from "#platform/platform.ts";
-import { diskIsFull } from "#ui/attempt.ts";
 import type { NumberedNotice } from "../alerts/security-alerts.ts";
 import { securityNoticeLine, securityNoticeTitle } from "../alerts/security-notice-words.ts";
 import { isSettled, needsPerson } from "../alerts/security-notices.ts";
@@ -106,15 +104,18 @@ export async function notMe(
   const refusal = appPin.validate(newPin);
   if (refusal) return refusal;
   if (await appLock.duressCollides(newPin)) return appPin.tooEasy;
-  const verifier = await accountPin.verifierFor(pin);
   const newVerifier = await accountPin.newVerifierFor(newPin);
-  if (!verifier || !newVerifier) return accountPin.noIdentity;
+  if (!newVerifier) return accountPin.noIdentity;
   const lockRecord = await appLock.recordOf(newPin);
-  // What comes of it has to be kept here, so nothing is sent that the disk has no room for.
-  if (!(await notedBefore(app, newPin, newVerifier, lockRecord))) return diskIsFull;
   const taken = () => appLock.takeRecord(lockRecord);
+  const change = async () => {
+    const verifier = (await accountPin.verifierFor(pin)) ?? "";
+    // What comes of it has to be kept here, so nothing is sent that the disk has no room for.
+    await noteBefore(app, newPin, newVerifier, lockRecord);
+    await turnAway(app, deviceId, verifier, { pin: newVerifier, taken });
+  };
   const problem = await controlAccount(app, () =>
-    turnAway(app, deviceId, verifier, { pin: newVerifier, taken }).catch((error: Error) => {
+    change().catch((error: Error) => {
       log("security", "not_me_fail", { e: error instanceof RelayException ? error.message : error.name });
       throw error;
     }),
@@ -139,21 +140,15 @@ export async function notMe(
 }
 
 /** A record whose verifier isn't pending counts for nothing. */
-async function notedBefore(
+async function noteBefore(
   { newWords, secureStore }: AppState,
   pin: string,
   verifier: string,
   lockRecord: string,
-): Promise<boolean> {
+): Promise<void> {
   const records = await secureStore.pinPendingLock.read();
-  try {
-    await newWords.preparePin(verifier, pin);
-    await secureStore.pinPendingLock.save(new Map([...records, [verifier, lockRecord]]));
-    return true;
-  } catch (error) {
-    if (isFullDisk(error)) return false;
-    throw error;
-  }
+  await newWords.preparePin(verifier, pin);
+  await secureStore.pinPendingLock.save(new Map([...records, [verifier, lockRecord]]));
 }
 
 async function turnAway(app: AppState, deviceId: string, pin: string, next: TypedPin): Promise<void> {

@@ -1,7 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import type { PinAnswer, RelayLogin } from "#net/api/account-calls.ts";
-import type { BackupShares } from "#net/api/pin-calls.ts";
 import {
   RelayPinLocked,
   RelayPinNoRecovery,
@@ -15,14 +14,13 @@ import {
   RelayDeviceUnlisted,
   RelayException,
   RelayIdentityRotated,
-  RelayKeysOutdated,
   RelayNotRegistered,
 } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { finishRotation } from "../new-words/finish-rotation.ts";
 import { register } from "../onboarding/registration.ts";
-import { hasOldKeys } from "../pin/account/pending-pin.ts";
+import { refuseOldKeys } from "../pin/account/pending-pin.ts";
 import { appPin } from "../pin/app-pin.ts";
 import type { PinAsk, PinAsker } from "../pin/asking/pin-ask.ts";
 import { cancelled } from "../recovery/passkey-recovery.ts";
@@ -70,21 +68,16 @@ export async function signInShowing(
   identity: VelmuraIdentity,
   typed: TypedPin,
 ): Promise<void> {
-  const { accountPin, secureStore } = app;
+  const { accountPin, relay, secureStore } = app;
   const { accountId, token } = await loginExisting(app, identity, typed);
   await secureStore.saveAccount(accountId, token);
   app.relayAccountId = accountId;
   if (identity.isHolder) return;
-  const share = await showPin(app, typed.pin);
+  await refuseOldKeys(app);
+  const share = await relay.checkPin(typed.pin);
   await typed.taken();
   await accountPin.keepVerifier(typed.pin);
   if (share) await accountPin.takeShare(share);
-}
-
-/** The relay would take the right one for a guess while it is made with the keys from before a move to new words. */
-async function showPin(app: AppState, verifier: string): Promise<BackupShares | undefined> {
-  if (await hasOldKeys(app)) throw new RelayKeysOutdated();
-  return app.relay.checkPin(verifier);
 }
 
 /** The relay has no account for these keys: it has moved to others, or is gone. */
@@ -292,7 +285,7 @@ export async function keepLogin(app: AppState, { accountId, token }: RelayLogin)
  * is. If the PIN was changed meanwhile, the old one mustn't go on opening this device.
  */
 async function checkStoredPin(app: AppState): Promise<void> {
-  const { accountPin, log, secureStore } = app;
+  const { accountPin, log, relay, secureStore } = app;
   const verifier = await secureStore.pinVerifier.read();
   // A change that waits here finds that out by itself.
   if ((await secureStore.pinPending.read()) !== undefined) return;
@@ -300,7 +293,8 @@ async function checkStoredPin(app: AppState): Promise<void> {
   // Not only after the answer: whoever ends Velmura before that would go on with the old one.
   await accountPin.keepVerifier(undefined);
   try {
-    await showPin(app, verifier);
+    await refuseOldKeys(app);
+    await relay.checkPin(verifier);
   } catch (error) {
     log("security", "pin_unconfirmed", { e: (error as Error).name });
     if (isRefusal(error)) return;

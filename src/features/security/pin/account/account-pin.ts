@@ -22,7 +22,7 @@ import {
 import type { PinAsker } from "../asking/pin-ask.ts";
 import { tellForgottenChange } from "./forgotten-change.ts";
 import { fetchOldBackups } from "./old-backups.ts";
-import { dropPending, hasOldKeys, sendPendingPin } from "./pending-pin.ts";
+import { dropPending, hasOldKeys, refuseOldKeys, sendPendingPin } from "./pending-pin.ts";
 import { confirmVelmuraPin, type PinRefusal, setVelmuraPin } from "./pin-change.ts";
 import { isPinRefused } from "./pin-refused.ts";
 import { completePinResetHere, refreshResetWait } from "./pin-reset.ts";
@@ -241,9 +241,10 @@ export class AccountPin extends Family {
 
   /**
    * The verifier to send for this PIN. While a change is pending, the relay may still expect the old PIN's, so it is told of the
-   * change first.
+   * change first. Fails on a device that still waits for the account's new keys.
    */
   async verifierFor(pin: string): Promise<string | undefined> {
+    await refuseOldKeys(this.app);
     const { pinPending, pinVerifier } = this.app.secureStore;
     const verifier = await this.newVerifierFor(pin);
     if (verifier === undefined || verifier !== (await pinPending.read())) return verifier;

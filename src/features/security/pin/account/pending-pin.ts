@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { RelayDeviceTooNew, RelayPinWrong } from "#net/api/pin-errors.ts";
-import { RelayException } from "#net/api/relay-errors.ts";
+import { RelayException, RelayKeysOutdated } from "#net/api/relay-errors.ts";
 import type { RotationRecord } from "../../new-words/rotation-record.ts";
 
 /**
@@ -80,6 +80,14 @@ export async function giveWay(app: AppState): Promise<void> {
 export async function hasOldKeys({ devices, newWords }: AppState): Promise<boolean> {
   await newWords.refreshRotation();
   return newWords.keysOutdated || devices.wordsRetired;
+}
+
+/**
+ * Fails before the relay is shown a PIN that was made with the keys from before a move to new words: it would call the right one wrong, and
+ * lock it out after some tries.
+ */
+export async function refuseOldKeys(app: AppState): Promise<void> {
+  if (await hasOldKeys(app)) throw new RelayKeysOutdated();
 }
 
 /** With `old`, only if that still is the account's PIN. */

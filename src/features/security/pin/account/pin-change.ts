@@ -136,9 +136,7 @@ export async function confirmVelmuraPin(app: AppState, pin: string): Promise<Pin
         "Your Velmura PIN is checked with your account, so this needs a connection. Try again when you are online.",
       );
     }
-    const verifier = await accountPin.verifierFor(pin);
-    if (!verifier) return failure(accountPin.noIdentity);
-    const refusal = await check(app, identity, { pin: verifier, taken });
+    const refusal = await check(app, identity, pin, taken);
     if (refusal) return refusal;
     accountPin.accountPinSet = true;
     app.aside("connect_fail", connection.connectChannel());
@@ -161,11 +159,15 @@ function notSet({ log }: AppState, error: unknown): string {
 async function check(
   app: AppState,
   identity: VelmuraIdentity,
-  answer: TypedPin,
+  pin: string,
+  taken: TypedPin["taken"],
 ): Promise<PinRefusal | undefined> {
+  const { accountPin } = app;
   const failed = "The relay could not check your PIN just now. Try again in a moment.";
   try {
-    await signInShowing(app, identity, answer);
+    const verifier = await accountPin.verifierFor(pin);
+    if (!verifier) return failure(accountPin.noIdentity);
+    await signInShowing(app, identity, { pin: verifier, taken });
     return undefined;
   } catch (error) {
     if (!(error instanceof RelayException)) return failure(noAnswer);
