@@ -389,6 +389,11 @@ export abstract class KeyCatalogue implements Texts {
     if (all.length > kept.length) await this.pinSharesPrev.save(all);
   }
 
+  /** When this device last had all that the relay had for it, also where an earlier version has noted that. */
+  async lastInAt(): Promise<number> {
+    return (await this.lastIn.read()) || (await this.bookMetAt.read());
+  }
+
   /** Forgets what this device could do for the account before it was restored or linked. */
   async clearAccountControl(): Promise<void> {
     await removeAll(

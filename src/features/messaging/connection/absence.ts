@@ -29,7 +29,7 @@ export class Absence extends Family {
 
   override async load(): Promise<void> {
     const { clock, secureStore } = this.app;
-    this.#lastIn = (await secureStore.lastIn.read()) || (await secureStore.bookMetAt.read());
+    this.#lastIn = await secureStore.lastInAt();
     this.#putBackAt = await secureStore.lastPutBack.read();
     clock.every(day, () => this.#noteIfAllIsHere());
   }

@@ -16,21 +16,27 @@ test.each([
   expect((leaseEnd({ leaseDays, seen }, others) - seen) / days(1)).toBe(end);
 });
 
-test("only other accounts of the same relay keep the computer in touch, by the clock that it had then", async () => {
-  const [{ app, program }] = await phones(1, { registered: true });
-  const relay = (await app.secureStore.relayUrl.read()) ?? "";
-  const others = [
-    { slot: "before", url: relay, at: 5000, lead: 9000 },
-    { slot: "last", url: `${relay}/`, at: 7000, lead: 300 },
-    { slot: "elsewhere", url: "https://other.example", at: 8000, lead: 0 },
-  ];
-  for (const { at, lead, slot, url } of others) {
-    await program.accountSlots.remember({ slot });
-    const store = program.secureStoreOf(slot);
-    await store.relayUrl.save(url);
-    await store.lastIn.save(at);
-    await store.clockLead.save(lead);
-  }
-  await app.secureStore.lastIn.save(9000);
-  expect(await lastInWithOthers(app)).toEqual({ at: 7000, lead: 300 });
-});
+test.each([
+  ["today's version", "lastIn"],
+  ["an earlier one", "bookMetAt"],
+] as const)(
+  "only other accounts of the same relay keep the computer in touch, by the clock that it had then: noted by %s",
+  async (_, name) => {
+    const [{ app, program }] = await phones(1, { registered: true });
+    const relay = (await app.secureStore.relayUrl.read()) ?? "";
+    const others = [
+      { slot: "before", url: relay, at: 5000, lead: 9000 },
+      { slot: "last", url: `${relay}/`, at: 7000, lead: 300 },
+      { slot: "elsewhere", url: "https://other.example", at: 8000, lead: 0 },
+    ];
+    for (const { at, lead, slot, url } of others) {
+      await program.accountSlots.remember({ slot });
+      const store = program.secureStoreOf(slot);
+      await store.relayUrl.save(url);
+      await store[name].save(at);
+      await store.clockLead.save(lead);
+    }
+    await app.secureStore.lastIn.save(9000);
+    expect(await lastInWithOthers(app)).toEqual({ at: 7000, lead: 300 });
+  },
+);

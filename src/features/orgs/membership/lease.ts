@@ -34,7 +34,7 @@ export async function lastInWithOthers({ program, secureStore, slot }: AppState)
   for (const other of program.accountSlots.entries) {
     const store = program.secureStoreOf(other.slot);
     if (other.slot === slot || (await relayOf(store)) !== relay) continue;
-    const at = await store.lastIn.read();
+    const at = await store.lastInAt();
     // A clock that was behind then may have been set right since.
     if (at > last.at) last = { at, lead: Math.max(0, await store.clockLead.read()) };
   }
