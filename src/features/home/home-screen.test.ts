@@ -159,6 +159,14 @@ test("the open chat stays at every width, with all that is begun in it, and is t
   await page.keyboard.type("and the papers");
   const again = page.getByTestId(`pane-${chatId}`).getByRole("textbox", { name: "Message" });
   await expect.poll(() => again.inputValue()).toBe("and the papers");
+  // By now another chat is open, and what is typed on that row is for it.
+  await row.click();
+  await field.and(page.locator(":focus")).waitFor();
+  const other = page.getByTestId(`chat-${chatId}`);
+  await other.locator("[data-chat]").focus();
+  await page.keyboard.type(", too");
+  await expect.poll(() => field.inputValue()).toBe("Half a thought, too");
+  await other.click();
 
   // Once it is read, a chat has no row among the unread ones. Keys go on from the list all the same.
   await page.getByRole("button", { name: "View", exact: true }).click();
@@ -169,7 +177,7 @@ test("the open chat stays at every width, with all that is begun in it, and is t
   await field.press("Escape");
   await page.getByTestId("chats-list").and(page.locator(":focus")).waitFor();
   await page.keyboard.type("still here");
-  await expect.poll(() => field.inputValue()).toBe("Half a thoughtstill here");
+  await expect.poll(() => field.inputValue()).toBe("Half a thought, toostill here");
 });
 
 test("beside the list, the way to a message leads there each time", async () => {

@@ -99,7 +99,7 @@ function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement 
     return () => element?.removeEventListener("focusin", note);
   }, []);
   const before = useRef(open);
-  /** What got the cursor when that chat was closed. */
+  /** The chat that was closed last, until one is open, and what got the cursor then. */
   const after = useRef<{ chat: string; cursor: Element | null }>(null);
   useTyped((letter) => {
     const chat = after.current && conversations.byId(after.current.chat);
@@ -114,6 +114,7 @@ function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement 
   useEffect(() => {
     const closed = before.current;
     before.current = open;
+    after.current = null;
     if (open || !closed || document.activeElement !== document.body) return;
     const row = `[data-shown="true"] [data-chat="${CSS.escape(closed)}"]`;
     const elsewhere = last.current?.matches("[data-chat]") ? undefined : last.current;
@@ -123,7 +124,7 @@ function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement 
     const rows = list.current?.querySelector<HTMLElement>('[data-shown="true"] [data-scrolls]');
     if (rows && document.activeElement === document.body) focusGround(rows);
     const cursor = document.activeElement;
-    after.current = cursor === document.body ? null : { chat: closed, cursor };
+    if (cursor !== document.body) after.current = { chat: closed, cursor };
   }, [open]);
   return list;
 }
