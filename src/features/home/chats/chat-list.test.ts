@@ -85,6 +85,14 @@ test("a message that comes while the pointer is on its way to a chat puts no oth
   expect([top(), ids(list.listing.requests)]).toEqual(["bea ann", ""]);
   await clock.skip(100);
   expect([top(), ids(list.listing.requests)]).toEqual(["ann bea", "stranger"]);
+
+  // Another view has its rows at once.
+  list.choose(unreadOnes);
+  list.holdRows();
+  expect(list.listing.main).toHaveLength(1);
+  list.choose(allChats);
+  list.holdRows();
+  expect(top()).toBe("ann bea");
 });
 
 test("a chat that was written in while the clock was ahead doesn't stay above what comes once it is right", async () => {
@@ -128,6 +136,9 @@ test("Enter opens the chat that is called what was typed, also from the archive,
   expect(ids(list.listing.main)).toBe("Anna Joanna");
   await app.chatSettings.setArchived("Anna", true);
   expect(await opened("anna")).toBe(anna);
+  expect(list.listing.isArchiveFirst).toBe(true);
+  expect([await opened("ann"), list.listing.isArchiveFirst]).toEqual([anna, true]);
+  expect([await opened("jo"), list.listing.isArchiveFirst]).toEqual([joanna, false]);
   await app.conversations.deleteConversation(anna);
   await app.contacts.renameContact(joanna, "Jo");
   expect(await opened("anna")).toBe(joanna);

@@ -22,6 +22,8 @@ type Row = Pick<Match, "chat"> & Partial<Match>;
 /** What the list shows. Its lists stay the same ones for as long as the same is in them. */
 export interface Listing extends Record<Section, readonly Conversation[]> {
   quick: QuickView;
+  /** The archive stands above the other chats: a search has found the closest name in there. */
+  isArchiveFirst: boolean;
   /** Chats that are listed only for what was written in them. */
   matches: readonly Match[];
   /** The unread messages of the main section. */
@@ -41,6 +43,7 @@ export class ChatList {
   #query = "";
   #order = new ActivityOrder();
   #contents: ContentSearch;
+  /** Dropped with each new search or view, whose rows come at once, also while the pointer moves. */
   #listing: Listing | undefined;
   #stale = true;
   /** Runs while the user aims at a row. */
@@ -72,20 +75,15 @@ export class ChatList {
 
   /** The pointer moves, maybe to a row. Until it rests, none comes or moves: the click would open a neighbour. */
   holdRows(): void {
-    this.#letRowsGo();
+    this.#aim?.stop();
     this.#aim = this.app.clock.after(aimLasts, () => {
       this.#aim = undefined;
       this.app.changed();
     });
   }
 
-  #letRowsGo(): void {
-    this.#aim?.stop();
-    this.#aim = undefined;
-  }
-
   search(text: string): void {
-    this.#letRowsGo();
+    this.#listing = undefined;
     this.#query = text.trim().toLowerCase();
     this.#contents.schedule(text.trim());
     this.app.changed();
@@ -101,7 +99,7 @@ export class ChatList {
 
   /** Switches the quick view. Matches in message texts are dropped until the query is edited again. */
   choose(quick: QuickView): void {
-    this.#letRowsGo();
+    this.#listing = undefined;
     this.#quick = quick;
     this.#contents.schedule("");
     this.app.changed();
@@ -115,8 +113,8 @@ export class ChatList {
   }
 
   get #first(): Row | undefined {
-    const { requests, main, matches, archived, blocked } = this.listing;
-    const [named] = this.#named([...main, ...archived]);
+    const { requests, main, matches, archived, blocked, isArchiveFirst } = this.listing;
+    const [named] = isArchiveFirst ? archived : main;
     if (named) return { chat: named };
     // Until then, the matches are those of the text before.
     if (this.#contents.isSearching) return undefined;
@@ -136,10 +134,12 @@ export class ChatList {
     const blocked = this.#named(inView.blocked);
     const listed = [...requests, ...main, ...archived, ...blocked];
     const matches = this.#matchesIn(chats, listed);
+    const [closest] = this.#named([...main.slice(0, 1), ...archived.slice(0, 1)]);
     // While the chats are still being loaded, there is nothing to aim at.
     const held = this.#aim && before?.main.length ? before : undefined;
     return {
       quick: this.#quick,
+      isArchiveFirst: this.#query !== "" && closest === archived[0],
       requests: kept(before?.requests, held ? remaining(held.requests, requests) : requests),
       main: kept(before?.main, held ? remaining(held.main, main) : main),
       archived: kept(before?.archived, archived),

@@ -104,12 +104,18 @@ export function ChatsScreen() {
 }
 
 function Sections({ list, isSearch }: { list: ChatList; isSearch: boolean }) {
-  const { quick, requests, main, matches, archived, blocked, unread, vacancy } = useApp(() => list.listing);
+  const { quick, requests, main, matches, archived, isArchiveFirst, blocked, unread, vacancy } = useApp(
+    () => list.listing,
+  );
   const strangers = requests.length > 0 && <RequestsSection chats={requests} />;
+  const archive = archived.length > 0 && (
+    <HandlesSection section="archived" icon="archive" title="Archived :Handles" chats={archived} />
+  );
   return (
     <>
       {quick.circle && <CircleCapsuleRow list={list} quick={quick} />}
       {!isSearch && strangers}
+      {isArchiveFirst && archive}
       <HandlesSection
         section="main"
         icon={quick.icon}
@@ -120,9 +126,7 @@ function Sections({ list, isSearch }: { list: ChatList; isSearch: boolean }) {
       />
       {vacancy && (vacancy === "loading" ? <LoadingState /> : <EmptyState why={vacancy} />)}
       {matches.length > 0 && <MatchesSection matches={matches} />}
-      {archived.length > 0 && (
-        <HandlesSection section="archived" icon="archive" title="Archived :Handles" chats={archived} />
-      )}
+      {!isArchiveFirst && archive}
       {blocked.length > 0 && (
         <HandlesSection section="blocked" icon="block" title="Blocked :Handles" chats={blocked} />
       )}
