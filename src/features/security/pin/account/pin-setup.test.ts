@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import { hours, seconds } from "#test/clock.ts";
+import { linkedTo } from "#test/linked.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { Place } from "#ui/over/place.ts";
 import { runSetPinFlow } from "../app-pin-flows.tsx";
@@ -93,6 +94,33 @@ test("a device that was never given the PIN can choose a new one once it is old 
     [expect.stringContaining("Your other devices get nothing new"), other],
     "main",
   ]);
+});
+
+test("whoever shows that the account is theirs gets back to the chats of a removed computer where its PIN was never typed", async () => {
+  const [user] = await phones(1, { registered: true });
+  await user.app.accountPin.setVelmuraPin(first);
+  const left = await linkedTo(user);
+  await left.app.onboarding.markTourSeen();
+  // Somebody has picked the account among those of the computer.
+  await left.app.secureStore.pinMissed.save(true);
+  expect(await user.app.devices.revokeDevice(left.app.devices.deviceId ?? "")).toBeUndefined();
+  await left.restart();
+  await left.clock.skip(seconds(10));
+
+  let isOwner = false;
+  const gate = new PinSetup(left.app, async () => isOwner);
+  const mayDefer = async (...pins: string[]) => {
+    for (const pin of pins) await gate.typed(pin);
+    return gate.mayDefer;
+  };
+  expect(await mayDefer(first)).toBe(false);
+  gate.forget();
+  expect(await mayDefer(second, second)).toBe(false);
+  isOwner = true;
+  expect(await mayDefer(second, second)).toBe(true);
+  left.app.accountPin.deferPinSetup();
+  await left.clock.skip(hours(1));
+  expect(layersOf(left.app)).not.toContain("pinSetUp");
 });
 
 test("the gate doesn't keep a device that was signed out from signing in", async () => {

@@ -20,6 +20,8 @@ export class PinSetup {
   /** Typed once, and waiting to be typed again. */
   #first: string | undefined;
   #forgot = false;
+  /** Whoever sits here has shown that the account is theirs. */
+  #isOwner = false;
   /**
    * The task being saved. Saving changes the account's state, which must not switch the screen to another task
    * meanwhile.
@@ -38,11 +40,12 @@ export class PinSetup {
 
   /**
    * After a failure that wasn't their doing, the user may put the set-up off. Where a PIN keeps the device out that was never typed here, no
-   * lock stands before the chats either, and anybody could read them.
+   * lock stands before the chats either, so they have to show first that the account is theirs.
    */
   get mayDefer(): boolean {
     const { accountPin, appLock } = this.app;
-    return this.#isHeldUp && !accountPin.pinMustChange && (appLock.hasAppPin || !accountPin.isRefused);
+    const isGuarded = appLock.hasAppPin || this.#isOwner || !accountPin.isRefused;
+    return this.#isHeldUp && !accountPin.pinMustChange && isGuarded;
   }
 
   get task(): Task {
@@ -84,11 +87,14 @@ export class PinSetup {
     this.#saving = task;
     this.error = undefined;
     this.app.changed();
-    if ((task === "choose" || task === "upgrade") && !(await this.mayChoose())) {
-      this.#saving = undefined;
-      // The owner may have neither their finger nor the words at hand.
-      this.#isHeldUp = true;
-      return this.#next();
+    if (task === "choose" || task === "upgrade") {
+      this.#isOwner = await this.mayChoose();
+      if (!this.#isOwner) {
+        this.#saving = undefined;
+        // The owner may have neither their finger nor the words at hand.
+        this.#isHeldUp = true;
+        return this.#next();
+      }
     }
     const saving = task === "confirm" ? accountPin.confirmVelmuraPin(pin) : accountPin.setVelmuraPin(pin);
     const refusal = await saving.catch((error): PinRefusal => {
