@@ -39,7 +39,7 @@ const registry = [
 ];
 
 const whatComesAcross = [
-  "Move to a new device takes everything along by itself.",
+  "Move to a new device takes your history along by itself.",
   "Linking moves your identity. Your history follows in one of three ways:",
   "• Send my chats to my new device (Settings → Back-Up & Storage) takes everything straight from the old device to the new one — chats, photos, files, voice notes, call recordings, transcripts and your profile pictures.",
   "• Sync my devices (Settings → Back-Up & Storage) gives two devices you keep using each what the other is missing — chats, photos, files and call recordings — and never brings back what one of them deleted.",
