@@ -135,7 +135,7 @@ export const starting = [
   topic(
     "two_factor",
     "two factor 9, 2fa 9, pin 4, velmura pin 8, second factor 9, forgot my pin 9, change my password 8, forgot my password 9, forgot password 9, reset my password 9, reset password 9, change my pin 9, reset my pin 9, forgot pin 9, set a pin 8, wrong pin 8, two step 9",
-    "Your PIN is the second factor: with one set, your twelve words alone don’t let a new device in. Set or change it under Settings → Account → Velmura PIN. After a change, your other devices get nothing new until you have typed the new one there. If you forget it, choose “Forgot PIN?”: a passkey that you have set up for it replaces it at once. Otherwise a reset takes seven days, in which your devices are warned and can cancel it.",
+    "Your PIN is the second factor: with one set, your twelve words alone don’t let a new device in. Set or change it under Settings → Account → Velmura PIN. After a change, your other devices get nothing new until you have typed the new one there. If you forget it, choose “Forgot PIN?”: at the lock, your twelve words replace it. On a new device, a passkey that you have set up for it does so at once, and otherwise a reset takes seven days, in which your devices are warned and can cancel it.",
   ),
   topic(
     "velmura_code",

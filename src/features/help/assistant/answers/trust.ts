@@ -135,7 +135,7 @@ export const trust = [
   topic(
     "restore_how",
     "restore 6, new computer 7, new phone 7, sign back in 8, get my account back 9, new laptop 7, new device 5, log in 5, login 6, sign in 5, recover my account 9, recover account 9, account back 7",
-    "On the new computer, start Velmura with the relay that you used before, choose “Restore my account” and type your twelve words, and your PIN if you have set one. Your account and Account ID come back. Velmura then asks for a backup, which brings back your chats. If you still have the old computer, there is an easier way: on that one, choose Settings → Account → Linked devices → Move to a new device.",
+    "On the new computer, start Velmura with the relay that you used before, choose “I already use Velmura” and “Restore my account”, and type your twelve words, and your PIN if you have set one. Your account and Account ID come back. Velmura then asks for a backup, which brings back your chats. If you still have the old computer, there is an easier way: on that one, choose Settings → Account → Linked devices → Move to a new device.",
   ),
   topic(
     "group_caps",
