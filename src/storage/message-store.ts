@@ -292,9 +292,9 @@ export class MessageStore {
     return changed;
   }
 
-  keepTimersOfWaiting(now: number): void {
-    changes.keepTimersOfWaiting(this.#db, now);
-    this.#copy.follow((copy) => changes.keepTimersOfWaiting(copy, now));
+  keepTimersOfWaiting(chats: readonly string[], now: number): void {
+    changes.keepTimersOfWaiting(this.#db, chats, now);
+    this.#copy.follow((copy) => changes.keepTimersOfWaiting(copy, chats, now));
   }
 
   readonly setReceiptTimes = this.#writes(changes.setReceiptTimes);

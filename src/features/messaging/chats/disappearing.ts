@@ -1,5 +1,7 @@
+import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
+import { OncePer } from "#core/once-per.ts";
 import { type Conversation, isForNotes, isGroup, syncKeyFor } from "#records/conversation.ts";
 import { holdsAfter, isAhead, leeway, type Moment } from "#records/last-change.ts";
 import { beginTime, isOver, type Json, type Message, unsaid } from "#records/message.ts";
@@ -14,6 +16,8 @@ export class Disappearing extends Family {
   #timers = new Map<string, number>();
   /** What seems to have had its time, by the ids of chats and messages. It is still in the history. */
   readonly #hidden: [chat: string, message: string][] = [];
+  /** The chats in which this device may lack settings that the others know. They tell it, but some are off until tomorrow. */
+  readonly #outdated = new OncePer(this.app.clock, day);
 
   override async load(): Promise<void> {
     this.#timers = await this.app.secureStore.disappearing.read();
@@ -188,20 +192,27 @@ export class Disappearing extends Family {
   }
 
   /**
-   * After too long an absence, this device never hears of some settings that all others know. So what has waited here meanwhile stays as long as
-   * the user meant it to: it leaves as if they had looked at the timer just now.
+   * This device may lack settings of these chats that the others know, as after too long an absence. So what waits here, and what the user writes
+   * on the next day, stays everywhere as long as they mean it to: it says that they have just looked at the timer.
    */
-  async keepAsWritten(): Promise<void> {
-    const { connection, conversations, messageStore, storeBoot } = this.app;
+  async keepAsWritten(chats: readonly Conversation[]): Promise<void> {
+    const { connection, messageStore, storeBoot } = this.app;
     const now = connection.sharedNow;
-    for (const message of conversations.all.flatMap(({ messages }) => messages))
-      if (message.status === "sending" && message.timerSetAt !== undefined) message.timerSetAt = now;
-    await storeBoot.whileOpen(() => messageStore.keepTimersOfWaiting(now));
+    for (const { contact, messages } of chats) {
+      this.#outdated.note(contact.id);
+      for (const message of messages)
+        if (message.status === "sending" && message.timerSetAt !== undefined) message.timerSetAt = now;
+    }
+    const ids = chats.map(({ contact }) => contact.id);
+    await storeBoot.whileOpen(() => messageStore.keepTimersOfWaiting(ids, now));
   }
 
   /** The setting by which a new message goes that takes its chat's timer. None where the user's organisation has a say in it. */
   settingOf(conversation: string): number | undefined {
-    return this.app.orgs.capTimer(0) > 0 ? undefined : (this.setAt(conversation) ?? 0);
+    const { connection, orgs } = this.app;
+    if (orgs.capTimer(0) > 0) return undefined;
+    const setAt = this.setAt(conversation) ?? 0;
+    return this.#outdated.isDue(conversation) ? setAt : Math.max(setAt, connection.sharedNow);
   }
 
   /** When a message that has just come is over, and by which setting: of those that its writer knew and this device knows, the later one. */

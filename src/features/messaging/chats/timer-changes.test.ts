@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { importFile } from "#test/backups.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { chainedTrio, groupChat, sayIn, sendBody, textsAt } from "#test/groups.ts";
@@ -167,6 +168,64 @@ test.each([
     await a.clock.jump(hours(24 * 2));
     await a.clock.skip(minutes(1));
     for (const phone of [a, b, c]) expect(await textsAt(phone, gid)).toEqual(known > 0 ? [] : ["Land!"]);
+  },
+);
+
+/** Ways to miss something that a friend does. Each gives the device on which the user is back. */
+const missing: Readonly<
+  Record<string, (b: Phone, friend: string, work: () => Promise<void>) => Promise<Phone>>
+> = {
+  "six weeks away": async (b, _, work) => {
+    await b.stop();
+    await work();
+    for (let week = 0; week < 6; week++) {
+      await b.clock.jump(hours(24 * 7));
+      await b.clock.skip(minutes(1));
+    }
+    await b.start();
+    return b;
+  },
+  "a block": async (b, friend, work) => {
+    await b.app.blocks.setBlocked(friend, true);
+    await work();
+    await b.app.blocks.setBlocked(friend, false);
+    return b;
+  },
+  "a backup on a new computer": async (b, _, work) => {
+    const path = await b.app.backups.archives.exportBackupToFile();
+    const newer = await b.beside();
+    const words = b.app.onboarding.recoveryPhrase.join(" ");
+    await b.stop();
+    await work();
+    expect(await newer.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+    newer.app.onboarding.completeOnboarding();
+    await importFile(newer, path);
+    return newer;
+  },
+};
+
+test.each(Object.entries(missing))(
+  "after %s, what somebody writes lasts as long there as at a friend who has turned the timer off, and hasn't told them again yet",
+  async (_, miss) => {
+    const { a, atA, b } = await friends();
+    const friend = idOf(a);
+    await a.app.disappearing.setDisappearing(atA, day);
+    await a.clock.skip(minutes(1));
+    const back = await miss(b, friend, async () => {
+      await a.app.disappearing.setDisappearing(atA, 0);
+      await a.clock.skip(minutes(1));
+      await a.stop();
+    });
+    const chat = back.app.conversations.byAccount(friend) ?? expect.fail("there is no chat");
+    await back.app.outgoing.sendMessage(chat, "I am back");
+    await back.clock.skip(minutes(10));
+    await back.clock.jump(hours(3));
+    await a.start();
+    await a.clock.skip(minutes(10));
+    expect(await textsWith(a, back)).toEqual(["I am back"]);
+    await a.clock.jump(hours(25));
+    await a.clock.skip(minutes(1));
+    expect(await textsWith(back, a)).toEqual(await textsWith(a, back));
   },
 );
 

@@ -41,11 +41,11 @@ export class Absence extends Family {
 
   /** The relay has let this device in. */
   noteBack(): void {
-    const { clock, connection, groups } = this.app;
+    const { clock, connection, conversations, disappearing, groups } = this.app;
     if (!this.wasTooLong && this.#isTooLong && this.#asked.isDue("")) {
       this.wasTooLong = true;
       this.isAskingGroups = true;
-      this.app.aside("disappear_fail", this.app.disappearing.keepAsWritten());
+      this.app.aside("disappear_fail", disappearing.keepAsWritten(conversations.all));
       this.app.aside("group_ask_fail", groups.states.ask());
     }
     if (this.#lastIn === 0) this.app.aside("absence_fail", this.#noteIn());

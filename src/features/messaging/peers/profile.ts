@@ -5,6 +5,7 @@ import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
 import { noLimit } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
 
 /** In place of a stamp: this person has some profile of the user, and it isn't known which. */
@@ -75,11 +76,16 @@ export class Profile extends Family {
    * gate turns away isn't asked. Done once the questions to friends are on the disk.
    */
   async ask(accounts: Iterable<string>): Promise<void> {
-    const { controls, devices, gate, relayAccountId } = this.app;
+    const { controls, conversations, devices, disappearing, gate, relayAccountId } = this.app;
     // Since 0, they repeat all their changes, but no message that has arrived.
     const changes = { op: "rekey_ping", dev: devices.deviceId, since: 0 };
-    const all = [...new Set(accounts)].filter((account) => account !== relayAccountId);
+    const asked = new Set(accounts);
+    asked.delete(relayAccountId ?? "");
+    const all = [...asked];
     const friends = all.filter((account) => gate.admits(account));
+    const isAsked = ({ contact: { accountId = "" }, group }: Conversation) =>
+      (group?.members ?? [accountId]).some((account) => asked.has(account));
+    await disappearing.keepAsWritten(conversations.all.filter(isAsked));
     await controls.queueAll(
       friends.flatMap((to) => [
         { to, ctl: { op: "profile_req" } },

@@ -81,8 +81,13 @@ export function followTimer(
 }
 
 /** Own ones that haven't left go by no setting that was made until now. */
-export function keepTimersOfWaiting(db: Database, now: number): void {
-  db.run("UPDATE messages SET timer_set_at = ? WHERE mine AND status = 0 AND timer_set_at IS NOT NULL", now);
+export function keepTimersOfWaiting(db: Database, conversations: readonly string[], now: number): void {
+  db.run(
+    `UPDATE messages SET timer_set_at = ? WHERE mine AND status = 0 AND timer_set_at IS NOT NULL
+      AND contact_id IN (SELECT value FROM json_each(?))`,
+    now,
+    JSON.stringify(conversations),
+  );
 }
 
 const begin = "UPDATE messages SET expires_at = ? - expires_at WHERE expires_at < 0";
