@@ -66,6 +66,23 @@ test("a removal holds although the computer on which it was made offline stays o
     });
 });
 
+test("whoever has left stays out, although the admin who had added them first hears of a change that knew of it", async () => {
+  const { all, gid } = await twoAdmins();
+  const [ann, bob, cem, di] = all;
+  // A friend can put him into a group again.
+  await cem.app.contacts.addContact("", "", idOf(ann));
+  await ann.app.groups.admin.groupRemoveMember(groupChat(ann, gid), idOf(cem));
+  await ann.app.groups.admin.groupAddMembers(groupChat(ann, gid), [idOf(cem)]);
+  await ann.clock.skip(minutes(2));
+  ann.relay.test.reorder(idOf(ann), 2);
+  await cem.app.groups.admin.groupLeave(groupChat(cem, gid));
+  await ann.clock.skip(seconds(1));
+  await bob.app.groups.admin.groupRename(groupChat(bob, gid), "Pirates");
+  await ann.clock.skip(minutes(1));
+  for (const phone of [ann, bob, di])
+    expect(standing(phone, gid)).toMatchObject({ members: [ann, bob, di].map(idOf), name: "Pirates" });
+});
+
 test("whoever was removed can be taken back in one step with others", async () => {
   const { all, gid } = await twoAdmins();
   const [ann, bob, cem, di] = all;

@@ -218,7 +218,7 @@ export class Adoption extends Family {
     const { heard, untold } = this.#withoutUntold(id, { ...course, recent: [...others, one] }, one);
     const now = groupAfter(heard.settled, heard.recent);
     const isIn = isMember(now.group, me);
-    const counts = op === "leave" || now.counted.some((step) => step.one === one);
+    const counts = op === "leave" ? isMember(before, by) : now.counted.some((step) => step.one === one);
     if (this.#letsIn(before, offer, { counts, isIn, me })) return this.#letIn(before, offer, me);
     if (!counts) {
       this.#refuse(offer, "unauthorized");
@@ -311,10 +311,13 @@ export class Adoption extends Family {
       : { heard: course, untold: [] };
   }
 
-  /** Members pass it on to others who haven't heard of it. Of a group that has changed since, only its author can say so. */
+  /**
+   * Members pass it on to others who haven't heard of it. Of a group that has changed since, only its author can say so, also once a later
+   * change has come that knew of it.
+   */
   #mayLeave(group: Group, { e, sender, state: { by } }: Offer, { holding }: Standing<Recent>): boolean {
     const isTheirs = by === sender || e > (holding?.e ?? group.epoch);
-    return isTheirs && isMember(group, by) && e - group.epoch <= longestLeap;
+    return isTheirs && e - group.epoch <= (isMember(group, by) ? longestLeap : 0);
   }
 
   /** In the words of each change that has come to count. */
