@@ -41,10 +41,11 @@ export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
   const { bucket, chat, line, result, title, when } = useApp((app) => factsOf(app, entry, lang));
   const press = useLongPress(() => attempt(here, () => offerRemoval(here, entry, title)));
   const keys = useLedByKeys();
+  const callsBack = chat !== undefined && !chat.group;
 
   function open(): void {
-    if (chat?.group) here.app.home.openPane(chat);
-    else if (chat) attempt(here, () => callPerson(here, chat, entry.video));
+    if (callsBack) attempt(here, () => callPerson(here, chat, entry.video));
+    else if (chat) here.app.home.openPane(chat);
   }
 
   return (
@@ -61,9 +62,9 @@ export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
         className={styles.who}
         tabIndex={tabIndex}
         aria-disabled={!chat}
-        aria-description={chat && !chat.group ? lang.tx("Call back") : undefined}
+        aria-description={callsBack ? lang.tx("Call back") : undefined}
         onClick={open}
-        {...keys}
+        {...(callsBack && keys)}
       >
         {chat ? <Avatar of={chat} size={46} /> : <IconOrb name="person" size={46} />}
         <span className={styles.lines}>

@@ -92,7 +92,7 @@ test("after a call, and once another was removed, the next key rings nobody", as
 }, 120_000);
 
 test("no key rings again from a chat's header after a call, and a screen reader rings from the list", async () => {
-  const { page } = await inChat({ width: 1280, height: 720 });
+  const { friend, page } = await inChat({ width: 1280, height: 720 });
   const { keyboard } = page;
   const button = page.getByTestId("chat-call-audio");
   await page.getByRole("textbox", { name: "Message" }).press("Shift+Tab");
@@ -108,12 +108,28 @@ test("no key rings again from a chat's header after a call, and a screen reader 
   await page.getByTestId("call-row").waitFor();
   expect(await inWindow(page, ({ calls }) => calls.live === undefined)).toBe(true);
 
+  // A group's row only opens its chat, also where the cursor has come back to it from there.
+  const account = friend.app.relayAccountId ?? "";
+  await inWindow(
+    page,
+    async ({ calls, clock, conversations, groups }, member) => {
+      await groups.admin.createGroup("Walkers", [member]);
+      const peer = conversations.all.find(({ group }) => group)?.contact.id ?? "";
+      const call = { callId: "w", incoming: false, offerTs: clock.now() / 1000, peer, show: true, video: false };
+      calls.log.recordCall(call, "noAnswer", 0);
+    },
+    account,
+  );
+  const walkers = page.getByTestId("call-row").filter({ hasText: "Walkers" }).getByRole("button");
+  await walkers.press("Enter");
+  await page.getByTestId("chat-screen").getByText("Walkers").first().waitFor();
+
   // It gives the cursor to what it clicks, and presses no key.
   await page.getByRole("textbox", { name: "Message" }).focus();
   const asScreenReader = (row: HTMLElement) => {
     row.focus();
     row.click();
   };
-  await page.getByTestId("call-row").getByRole("button").evaluate(asScreenReader);
+  await page.getByTestId("call-row").last().getByRole("button").evaluate(asScreenReader);
   await page.getByRole("button", { name: "End call" }).waitFor();
 }, 120_000);
