@@ -86,13 +86,19 @@ test("a message that comes while the pointer is on its way to a chat puts no oth
   await clock.skip(100);
   expect([top(), ids(list.listing.requests)]).toEqual(["ann bea", "stranger"]);
 
-  // Another view has its rows at once.
+  // What the user does is seen at once.
   list.choose(unreadOnes);
   list.holdRows();
   expect(list.listing.main).toHaveLength(1);
   list.choose(allChats);
   list.holdRows();
   expect(top()).toBe("ann bea");
+  await clock.skip(1000);
+  list.holdRows();
+  list.letRowsGo();
+  list.holdRows();
+  app.requests.letIn(app.conversations.byId("stranger") as Conversation);
+  expect(ids(list.listing.main)).toContain("stranger");
 });
 
 test("a chat that was written in while the clock was ahead doesn't stay above what comes once it is right", async () => {

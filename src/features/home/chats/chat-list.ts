@@ -36,6 +36,8 @@ export interface Listing extends Record<Section, readonly Conversation[]> {
 
 /** Whoever aims at a row clicks within this time after the pointer has come to rest. */
 const aimLasts = 800;
+/** What the user does with a click changes the list within this time. */
+const clickLasts = 500;
 
 /** Which chats the user sees, and in which section and order. */
 export class ChatList {
@@ -43,11 +45,11 @@ export class ChatList {
   #query = "";
   #order = new ActivityOrder();
   #contents: ContentSearch;
-  /** Dropped with each new search or view, whose rows come at once, also while the pointer moves. */
   #listing: Listing | undefined;
   #stale = true;
   /** Runs while the user aims at a row. */
   #aim: Timer | undefined;
+  #clickedUntil = 0;
 
   constructor(private readonly app: AppState) {
     this.#contents = new ContentSearch(app);
@@ -75,6 +77,7 @@ export class ChatList {
 
   /** The pointer moves, maybe to a row. Until it rests, none comes or moves: the click would open a neighbour. */
   holdRows(): void {
+    if (this.app.clock.steady() < this.#clickedUntil) return;
     this.#aim?.stop();
     this.#aim = this.app.clock.after(aimLasts, () => {
       this.#aim = undefined;
@@ -82,11 +85,18 @@ export class ChatList {
     });
   }
 
+  /** The user has clicked, and sees at once what comes of it: whom they accept must not vanish until the pointer rests. */
+  letRowsGo(): void {
+    this.#aim?.stop();
+    this.#aim = undefined;
+    this.#clickedUntil = this.app.clock.steady() + clickLasts;
+    this.app.changed();
+  }
+
   search(text: string): void {
-    this.#listing = undefined;
     this.#query = text.trim().toLowerCase();
     this.#contents.schedule(text.trim());
-    this.app.changed();
+    this.letRowsGo();
   }
 
   /** What the Enter key opens, also where that is still looked for. None if the user goes on typing meanwhile. */
@@ -99,10 +109,9 @@ export class ChatList {
 
   /** Switches the quick view. Matches in message texts are dropped until the query is edited again. */
   choose(quick: QuickView): void {
-    this.#listing = undefined;
     this.#quick = quick;
     this.#contents.schedule("");
-    this.app.changed();
+    this.letRowsGo();
   }
 
   /** How many chats a view would show, in all its sections. */
