@@ -115,7 +115,14 @@ test("no key rings again from a chat's header after a call, and a screen reader 
     async ({ calls, clock, conversations, groups }, member) => {
       await groups.admin.createGroup("Walkers", [member]);
       const peer = conversations.all.find(({ group }) => group)?.contact.id ?? "";
-      const call = { callId: "w", incoming: false, offerTs: clock.now() / 1000, peer, show: true, video: false };
+      const call = {
+        callId: "w",
+        incoming: false,
+        offerTs: clock.now() / 1000,
+        peer,
+        show: true,
+        video: false,
+      };
       calls.log.recordCall(call, "noAnswer", 0);
     },
     account,
