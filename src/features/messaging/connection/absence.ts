@@ -146,9 +146,11 @@ export class Absence extends Family {
   async #answerLate(people: Iterable<string>): Promise<void> {
     const { controls, outbox, peerDevices, receipts } = this.app;
     for (const account of people) {
-      await peerDevices.ensurePeerDeviceBundles(account);
+      const renewal = await peerDevices.lookUpAnew(account);
+      // What this device knows of others may be as old as its absence. The relay may not answer, or say that the account is gone.
+      const isUpToDate = renewal !== "none" || peerDevices.gonePeers.has(account);
       // Somebody whose certificates have run out has been away for longer, and asks once they are back.
-      if (this.#isGoneFor(account, 60 * day)) continue;
+      if (isUpToDate && this.#isGoneFor(account, 60 * day)) continue;
       await outbox.missed.send(account);
       for (const { id } of peerDevices.peerDevices.get(account) ?? [])
         await controls.changes.tellAgain(account, id, 0);

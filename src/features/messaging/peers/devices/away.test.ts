@@ -106,6 +106,27 @@ test("nothing goes again to a member who has given up Velmura when somebody is b
   expect(a.log.filter((line) => line.includes("missed_again"))).toEqual([]);
 });
 
+test("what a member has missed goes to them after two absences, though the relay says nothing of them at the return", async () => {
+  const { a, b, gid } = await chainedTrio();
+  const theirs = `/api/keys/${idOf(b)}`;
+  await b.stop();
+  await sayIn(a, gid, "Are you there?");
+  await a.clock.jump(days(35));
+  await a.stop();
+  await b.start();
+  for (let week = 0; week < 10; week++) {
+    await b.clock.jump(days(7));
+    await b.clock.skip(minutes(2));
+  }
+  a.relay.test.answer(theirs, 503);
+  await a.start();
+  await a.clock.skip(minutes(1));
+  // Once more, and never again.
+  a.relay.test.answer(theirs, 503, {}, { times: 1 });
+  await a.clock.skip(minutes(10));
+  expect(await textsAt(b, gid)).toEqual(["Are you there?"]);
+});
+
 test("what somebody has written, changed and taken back in a group reaches whoever was away for long, although its author has left", async () => {
   const { a, b, c, gid } = await chainedTrio();
   const { messages } = b.app;
