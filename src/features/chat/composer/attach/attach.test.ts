@@ -423,6 +423,16 @@ test("whoever leaves while a large video is copied learns that the next one stay
   expect([sent().length, told()]).toEqual([1, "You left the chat, so the remaining items were not sent."]);
 });
 
+test("whoever is led away from the caption of some files learns that the photos stayed behind", async () => {
+  const { asked, gates, sent, told, visit } = await user();
+  const road = sendDropped(gates, { files: [photo(), file("a.pdf")], folders: 0 });
+  await asked();
+  visit.leave();
+  visit.app.pages.stack.at(-1)?.close();
+  await road;
+  expect([sent(), told()]).toEqual([[], "You left the chat, so the remaining items were not sent."]);
+});
+
 test("a GIF that is chosen after a notice has led to another chat doesn't go to the first one", async () => {
   const { choose, gates, sent, visit } = await user();
   choose(file("blink.gif", sample("blink.gif")));

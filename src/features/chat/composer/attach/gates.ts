@@ -51,7 +51,8 @@ export class Gates {
 
   /** The user has closed a dialog without Send: what they are still to be asked about doesn't go either. */
   cancel(): void {
-    this.#isCancelled = true;
+    // The dialog also closes when the user is led away from the chat. Then `goesOn` tells them what stayed behind.
+    this.#isCancelled = !this.visit.isOver;
   }
 
   /** Gives the caption, or nothing when nothing is to be sent. What the user chose for view-once is armed only with Send. */
