@@ -274,6 +274,13 @@ test("what is too large is refused by its size, without being read", async () =>
   expect(told()).toBe("This one is 0.1 MB. Send a file this large with Attach.");
 });
 
+test("the caption of a file that is refused after Send is back in the field", async () => {
+  const { answer, choose, gates, sent, visit } = await user();
+  choose({ ...file("huge.zip"), size: 1_500_000_000 });
+  await answer(attachFileFromDevice(gates), plain("Look"));
+  expect([sent(), visit.draft.text]).toEqual([[], "Look"]);
+});
+
 test("a pasted BMP becomes a PNG, and a paste that brings nothing usable says so", async () => {
   const { answer, copied, gates, sent, told } = await user();
   const paste = (one: ChosenFile) => pasteMedia(gates, { files: [one], folders: 0 });

@@ -29,7 +29,7 @@ export async function sendCaptured(gates: Gates, captured: Captured): Promise<bo
 /** A video from the user's disk. One that is too large for a single request goes in parts, without review or caption. */
 export async function attachPickedVideo(gates: Gates, file: ChosenFile): Promise<void> {
   await orTell(gates.visit, "attach_video", "Could not attach that video", async () => {
-    if (await gates.largeItem(file, true)) return;
+    if (gates.isLarge(file)) return void (await gates.sendLarge(file, true));
     const reviewed = gates.goesOn() && (await reviewVideo(gates.here, file));
     if (reviewed) await sendCaptured(gates, reviewed);
     else gates.cancel();
@@ -55,7 +55,7 @@ async function captionAndSend(gates: Gates, { file, isVideo, viewOnce }: Capture
         : await handovers.sendCopy(conversation, file, (path, perms) =>
             sending.sendVideo(conversation, path, { ...options, contentType: videoTypeOf(file), perms }),
           );
-      if (sent) went();
+      went(sent);
       return sent !== undefined;
     }),
   );

@@ -10,6 +10,7 @@ import { orTell } from "#features/media/sending/or-tell.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { isAudioNote } from "#records/media/audio-note.ts";
 import { readPictureHeader } from "#records/media/picture-header.ts";
+import type { Message } from "#records/message.ts";
 import type { Visit } from "../../visit.ts";
 import { attachPickedVideo } from "./captured.ts";
 import type { Gates, Sent } from "./gates.ts";
@@ -47,10 +48,10 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
   });
   if (caption === undefined) return;
   const send = async (file: ChosenFile, perms: number) => {
-    if (await gates.largeItem(file, false, { caption, perms })) return;
+    if (gates.isLarge(file)) return gates.sendLarge(file, false, { caption, perms });
     if (!only && (await isDocument(file))) return sendDocument(visit, file, { caption, perms });
     const item = only ?? (await itemOf(platform, { name: file.name }, await file.read()));
-    await sendItem(visit, item, { caption, perms });
+    return sendItem(visit, item, { caption, perms });
   };
   const { handovers } = visit.app.media;
   await visit.draft.sendWith(caption, (went) =>
@@ -64,11 +65,15 @@ export async function isDocument(file: ChosenFile): Promise<boolean> {
 }
 
 /** From file to file: a large one in memory would hold the window up. */
-async function sendDocument(visit: Visit, file: ChosenFile, { caption, perms }: Sent): Promise<void> {
+async function sendDocument(
+  visit: Visit,
+  file: ChosenFile,
+  { caption, perms }: Sent,
+): Promise<Message | undefined> {
   const { app, conversation, draft, list } = visit;
   const { handovers, sending } = app.media;
   const type = contentTypeForExt(extOf(file.name));
-  await draft.oneShot.spendReply((reply) =>
+  const message = await draft.oneShot.spendReply((reply) =>
     handovers.sendCopy(
       conversation,
       file,
@@ -77,17 +82,24 @@ async function sendDocument(visit: Visit, file: ChosenFile, { caption, perms }: 
     ),
   );
   list.scrollToBottom();
+  return message;
 }
 
-export async function sendItem(visit: Visit, { bytes, name, picture }: FileItem, sent: Sent): Promise<void> {
+/** Gives the message, if there is one. */
+export async function sendItem(
+  visit: Visit,
+  { bytes, name, picture }: FileItem,
+  sent: Sent,
+): Promise<Message | undefined> {
   const { app, conversation, draft, list } = visit;
   const { sending } = app.media;
   const header = picture && readPictureHeader(picture);
-  await draft.oneShot.spendReply((reply) => {
+  const message = await draft.oneShot.spendReply((reply) => {
     const options = { perms: "armed" as const, ...sent, reply };
     if (!header) return sending.sendFile(conversation, bytes, contentTypeForExt(extOf(name)), name, options);
     const type = isGifFile(name) ? "image/gif" : header.type;
     return sending.sendImage(conversation, bytes, type, name, options);
   });
   list.scrollToBottom();
+  return message;
 }

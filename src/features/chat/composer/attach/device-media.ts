@@ -94,7 +94,7 @@ export async function sendTogether(
         ...options,
         perms: "armed",
       });
-      if (sent.length > 0) went();
+      went(sent[0]);
       return sent.length + takenBack.length === items.length;
     }),
   );

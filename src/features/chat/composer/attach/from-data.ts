@@ -87,9 +87,9 @@ async function sendFiles(gates: Gates, picks: readonly DataPick[]): Promise<void
   if (caption === undefined) return;
   list.scrollToBottom();
   const sendOne = async (file: StoredFile, perms: number) => {
-    if (await gates.largeItem(file, false, { caption, perms })) return;
+    if (gates.isLarge(file)) return gates.sendLarge(file, false, { caption, perms });
     const type = file.type || contentTypeForExt(extOf(file.name));
-    await draft.oneShot.spendReply((reply) => {
+    return draft.oneShot.spendReply((reply) => {
       const send = (path: string) =>
         sending.sendFile(conversation, path, type, file.name, { caption, perms, reply });
       return handovers.sendCopy(conversation, file, send, perms);
@@ -104,7 +104,8 @@ async function sendFiles(gates: Gates, picks: readonly DataPick[]): Promise<void
 async function sendVideo(gates: Gates, pick: DataPick): Promise<void> {
   const { app } = gates.visit;
   const file = await dataItemFile(app, pick);
-  if (!file || (await gates.largeItem(file, true))) return;
+  if (!file) return;
+  if (gates.isLarge(file)) return void (await gates.sendLarge(file, true));
   const bytes = await dataItemBytes(app, pick);
   if (!bytes) return;
   const { name, type } = file;

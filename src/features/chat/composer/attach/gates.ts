@@ -1,6 +1,7 @@
 import { contentTypeForExt, extOf, videoTypeOf } from "#features/media/composing/file-types.ts";
 import type { StoredFile } from "#features/media/composing/handovers.ts";
 import type { ChosenFile } from "#platform/platform.ts";
+import type { Message } from "#records/message.ts";
 import { withoutBidi } from "#records/without-bidi.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -92,33 +93,34 @@ export class Gates {
     return true;
   }
 
+  /** Whether it doesn't fit one request, and can only go in parts. */
   isLarge({ size }: Pick<ChosenFile, "size">): boolean {
     return size > this.visit.app.media.limits.mediaMaxBytes - margin;
   }
 
   /**
-   * Takes over what doesn't fit one request: sends it in parts, or says why not. False when the caller is to go on with it.
-   * Without `sent` there was no sheet, so the user hasn't been warned of what doesn't apply.
+   * Sends in parts what doesn't fit one request, or says why it can't go. Gives the message, if there is one. Without `sent` there was no
+   * sheet, so the user hasn't been warned of what doesn't apply.
    */
-  async largeItem(file: ChosenFile | StoredFile, isVideo: boolean, sent?: Sent): Promise<boolean> {
-    if (!this.isLarge(file)) return false;
+  async sendLarge(
+    file: ChosenFile | StoredFile,
+    isVideo: boolean,
+    sent?: Sent,
+  ): Promise<Message | undefined> {
     const { app, conversation, draft, list } = this.visit;
-    if (this.refuses(file)) {
-      app.outgoing.giveBackSendPerms(sent?.perms);
-    } else if (sent || (await this.#goesAnyway(file))) {
-      const type = isVideo ? videoTypeOf(file) : contentTypeForExt(extOf(file.name));
-      list.scrollToBottom();
-      await draft.oneShot.spendReply((reply) => {
-        const send = (path: string, perms: number) =>
-          app.media.sending.sendLargeItem(conversation, path, type, file.name, isVideo, {
-            ...sent,
-            perms,
-            reply,
-          });
-        return app.media.handovers.sendCopy(conversation, file, send, sent?.perms);
-      });
-    }
-    return true;
+    if (this.refuses(file)) return void app.outgoing.giveBackSendPerms(sent?.perms);
+    if (!sent && !(await this.#goesAnyway(file))) return undefined;
+    const type = isVideo ? videoTypeOf(file) : contentTypeForExt(extOf(file.name));
+    list.scrollToBottom();
+    return draft.oneShot.spendReply((reply) => {
+      const send = (path: string, perms: number) =>
+        app.media.sending.sendLargeItem(conversation, path, type, file.name, isVideo, {
+          ...sent,
+          perms,
+          reply,
+        });
+      return app.media.handovers.sendCopy(conversation, file, send, sent?.perms);
+    });
   }
 
   /** Whether it is too large to be sent in any way. If so, the user is told. */

@@ -24,7 +24,7 @@ export async function pasteMedia(gates: Gates, pasted?: Transferred): Promise<vo
     if (!file) return visit.snack("Nothing to paste — copy a photo or a file first", briefly);
     const { name, type } = file;
     if (isVideoFile(file)) return attachPickedVideo(gates, file);
-    if (await gates.largeItem(file, false)) return;
+    if (gates.isLarge(file)) return void (await gates.sendLarge(file, false));
     const bytes = await file.read();
     const isBmp = type === "image/bmp" || /\.bmp$/i.test(name);
     const item = isBmp ? await asPng(platform, name, bytes) : await itemOf(platform, file, bytes);

@@ -125,14 +125,17 @@ export class Draft {
   }
 
   /**
-   * Sends what this caption is for. `send` calls `went` for each item that has gone with it. Without any, as with a full disk, the words are
-   * back in the field: nobody should have to write them again.
+   * Sends what this caption is for. `send` tells `went` what has become of each item, which is nothing for one that was refused. Where none
+   * has gone, as with a full disk, the words are back in the field: nobody should have to write them again.
    */
-  async sendWith<Result>(caption: string, send: (went: () => void) => Promise<Result>): Promise<Result> {
+  async sendWith<Result>(
+    caption: string,
+    send: (went: (sent: unknown) => void) => Promise<Result>,
+  ): Promise<Result> {
     let hasGone = false;
     try {
-      return await send(() => {
-        hasGone = true;
+      return await send((sent) => {
+        hasGone ||= sent !== undefined;
       });
     } finally {
       const { app, conversation } = this.visit;
