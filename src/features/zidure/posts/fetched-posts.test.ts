@@ -50,6 +50,22 @@ test("what waits for review is kept over a restart, and its author hears of the 
   expect(await ben.moderation.moderatePublic(id, "close")).toContain("Only the Conductor or a moderator");
 });
 
+test("the words of a refused reply to a Vazad are back where that is answered", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const { id } = profileOf(a);
+  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  expect(await ana.moderation.setReviewMode(id, "all")).toBeUndefined();
+  expect(await ana.posting.postPublic(id, "By the sea", { flash: true })).toBeUndefined();
+  expect(await ben.posts.readPublicThread(id)).toBeUndefined();
+  const parent = ben.posts.of(id)[0]?.id ?? "";
+  expect(await ben.posting.postPublic(id, "Which one?", { parent, asVoice: true })).toBeUndefined();
+  expect(await ana.pending.loadPendingPublic(id)).toBeUndefined();
+  const [waiting] = ana.pending.reviewQueue.get(id) ?? [];
+  expect(await ana.moderation.reviewPublic(id, waiting?.id ?? "", false)).toBeUndefined();
+  expect(await ben.posts.loadPublicPosts(id)).toBeUndefined();
+  expect(ben.front.unposted.of(`vazad/${parent}`)).toMatchObject({ words: "Which one?", asVoice: true });
+});
+
 test("what was deleted doesn't come back with the late answer to an earlier refresh", async () => {
   const [a] = await publicPhones("ana");
   const { id } = profileOf(a);

@@ -86,8 +86,10 @@ export class PendingPosts extends Keeper {
   #keepWords(echo: string, { body, parent, pn, title }: EchoPost): void {
     const { front, keys, posts } = this.app.zidure;
     const root = parent && posts.threadRootOf(echo, parent);
-    const answered = parent && parent !== root ? posts.find(echo, parent) : undefined;
-    front.unposted.refused(root ? `reply/${root}` : echo, {
+    const target = parent ? posts.find(echo, parent) : undefined;
+    const thread = target && EchoPost.isFlash(target) ? `vazad/${parent}` : `reply/${root}`;
+    const answered = parent === root ? undefined : target;
+    front.unposted.refused(parent ? thread : echo, {
       words: title ? `${title}\n\n${body}` : body,
       title,
       asVoice: keys.isVoices(pn),
