@@ -81,8 +81,8 @@ test("a second Enter that was meant for what the first has closed doesn't send w
   const devtools = await page.context().newCDPSession(page);
   const begun = Date.now() / 1000;
   /** However slowly the window follows, the browser says that it was pressed then. */
-  const enterAfter = async (seconds: number) => {
-    const key = { key: "Enter", timestamp: begun + seconds };
+  const enterAfter = async (seconds: number, windowsVirtualKeyCode = 13) => {
+    const key = { key: "Enter", timestamp: begun + seconds, windowsVirtualKeyCode };
     await devtools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
     await devtools.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
   };
@@ -103,6 +103,8 @@ test("a second Enter that was meant for what the first has closed doesn't send w
   const search = page.getByRole("searchbox", { name: "Search :Handles" });
   for (const [at, name] of ["bea", "cy"].entries()) {
     await search.fill(name);
+    // With an input method, as for Japanese, a first Enter takes the word that it has offered.
+    await enterAfter(1.9 + at, 229);
     await enterAfter(2 + at);
     await page.getByText(`${at + 1} selected`).waitFor();
     await enterAfter(2.3 + at);

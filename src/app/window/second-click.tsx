@@ -1,3 +1,5 @@
+import { isComposing } from "#ui/text/composing.ts";
+
 const pressable = "a, button, input, textarea, select, summary, label, [role=button], [role=link]";
 
 /** The longest that somebody takes from the last digit of a PIN to the Enter key. */
@@ -45,8 +47,8 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
       written = { into: new WeakRef(target), at: timeStamp };
   };
   const judgeKey = (press: KeyboardEvent) => {
-    const { key, repeat, target, timeStamp } = press;
-    if (!(target instanceof Element)) return;
+    const { key, keyCode, repeat, target, timeStamp } = press;
+    if (!(target instanceof Element) || isComposing({ keyCode, nativeEvent: press })) return;
     const closed = written?.into.deref()?.isConnected ? undefined : written;
     const hasWritten = written !== undefined;
     written = undefined;

@@ -4,6 +4,9 @@ import type { KeyboardEvent } from "react";
 const composingKey = 229;
 
 /** Whether the key belongs to what is being composed, such as the Enter that takes a word of it. */
-export function isComposing({ keyCode, nativeEvent }: KeyboardEvent): boolean {
+export function isComposing({
+  keyCode,
+  nativeEvent,
+}: Pick<KeyboardEvent, "keyCode" | "nativeEvent">): boolean {
   return nativeEvent.isComposing || keyCode === composingKey;
 }
