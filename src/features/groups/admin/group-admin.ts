@@ -126,7 +126,7 @@ export class GroupAdmin extends Family {
   async groupLeave(conversation: Conversation): Promise<boolean> {
     const { group } = conversation;
     await this.app.cards.locations.stopAllIn(conversation);
-    if (group) await this.app.absence.tellBeforeLeaving(group);
+    if (group) await this.app.aside("missed_fail", this.app.absence.tellBeforeLeaving(group));
     if (!(await this.#do(conversation, ["leave"]))) return false;
     const followed = this.app.conversations.all.filter(
       (chat) => !group?.echo && chat.group?.echo?.v === group?.id,

@@ -99,10 +99,20 @@ test.for([
 });
 
 test("a change that the disk refuses is none, here and elsewhere", async () => {
-  const { a, b, gid } = await trio();
+  const { a, b, c, gid } = await trio();
+  const { admin } = a.app.groups;
+  // Whoever leaves tells her first what she has missed.
+  await c.stop();
+  await sayIn(a, gid, "Dinner?");
+  await a.clock.jump(hours(48));
   await a.disk.fill();
-  expect(await a.app.groups.admin.groupRename(groupChat(a, gid), "Pirates")).toBe(false);
-  expect(a.app.groups.admin.lastGroupError).toBeDefined();
+  for (const change of [
+    admin.groupRename(groupChat(a, gid), "Pirates"),
+    admin.groupLeave(groupChat(a, gid)),
+  ]) {
+    expect(await change).toBe(false);
+    expect(admin.lastGroupError).toBeDefined();
+  }
   await a.disk.free();
   await a.clock.skip(seconds(15));
   for (const phone of [a, b])
