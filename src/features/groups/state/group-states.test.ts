@@ -106,13 +106,10 @@ test("a change that the disk refuses is none, here and elsewhere", async () => {
   await sayIn(a, gid, "Dinner?");
   await a.clock.jump(hours(48));
   await a.disk.fill();
-  for (const change of [
-    admin.groupRename(groupChat(a, gid), "Pirates"),
-    admin.groupLeave(groupChat(a, gid)),
-  ]) {
-    expect(await change).toBe(false);
-    expect(admin.lastGroupError).toBeDefined();
-  }
+  expect(await admin.groupRename(groupChat(a, gid), "Pirates")).toBe(false);
+  expect(admin.lastGroupError).toBeDefined();
+  expect(await admin.groupLeave(groupChat(a, gid))).toBe(false);
+  expect(admin.lastGroupError).toBeDefined();
   await a.disk.free();
   await a.clock.skip(seconds(15));
   for (const phone of [a, b])
