@@ -191,6 +191,20 @@ test("with approval on, one newcomer is let in and another is turned away", asyn
   }
 });
 
+test("whoever has only picked an account on a shared computer can't turn its user's new device away", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.accountPin.setVelmuraPin(pin);
+  const left = await linkedTo(a);
+  await left.app.secureStore.pinMissed.save(true);
+  await left.restart();
+  expect(await a.app.devices.setDeviceApproval(true)).toBeUndefined();
+  await restoreBeside(a, pin);
+  await left.app.accountPin.refreshAccountControl("resume");
+  expect(shownKind(left)).toBeUndefined();
+  expect(await left.app.accountPin.confirmVelmuraPin(pin)).toBeUndefined();
+  expect(shownKind(left)).toBe("device_requested");
+});
+
 const at = new Date(2025, 6, 3, 9, 5).getTime();
 
 test.each([

@@ -15,9 +15,9 @@ export class SecurityAlerts extends Family {
   /** In the order in which they are shown. */
   #waiting: readonly NumberedNotice[] = [];
 
-  /** The one on the card. */
+  /** The one on the card. None for whoever may only have picked the account on a shared computer: its answers count. */
   get securityAlert(): NumberedNotice | undefined {
-    return this.#waiting[0];
+    return this.app.accountPin.mayBeAnybodys ? undefined : this.#waiting[0];
   }
 
   /** Whether a card of the account's lies over the chats. */

@@ -223,6 +223,13 @@ export class AccountPin extends Family {
     this.app.changed();
   }
 
+  /**
+   * Whether anybody may have opened this account: a PIN keeps the device out that was never typed here, so no lock stands before it either.
+   */
+  get mayBeAnybodys(): boolean {
+    return this.isRefused && !this.app.appLock.hasAppPin;
+  }
+
   /** The user is to choose or type it before they go on. */
   get isAsked(): boolean {
     const isDue = this.pinSetupDue && !this.pinSetupDeferred && this.app.settings.connectedMode;

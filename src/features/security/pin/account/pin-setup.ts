@@ -39,13 +39,12 @@ export class PinSetup {
   }
 
   /**
-   * After a failure that wasn't their doing, the user may put the set-up off. Where a PIN keeps the device out that was never typed here, no
-   * lock stands before the chats either, so they have to show first that the account is theirs.
+   * After a failure that wasn't their doing, the user may put the set-up off. Where anybody may have opened the account, they have to show first
+   * that it is theirs.
    */
   get mayDefer(): boolean {
-    const { accountPin, appLock } = this.app;
-    const isGuarded = appLock.hasAppPin || this.#isOwner || !accountPin.isRefused;
-    return this.#isHeldUp && !accountPin.pinMustChange && isGuarded;
+    const { mayBeAnybodys, pinMustChange } = this.app.accountPin;
+    return this.#isHeldUp && !pinMustChange && (this.#isOwner || !mayBeAnybodys);
   }
 
   get task(): Task {
