@@ -185,7 +185,7 @@ async function removeFromHere(here: Place): Promise<void> {
   await devices.refreshDevices();
   if (here.gone || linking.move.missing.length > 0) return;
   const sure = await confirmRemoval(here, accounts.own, {
-    body: "Your account and all its chats are deleted here. Your new device has them.\n\nWhat is only here goes too: which messages you have pinned, your Flashbacks, the list of calls, view-once photos and videos that you haven’t opened, pings and texts for later, and what you have put into notebooks here since your chats went.",
+    body: "Your account and all its chats are deleted here. Your new device has them.\n\nWhat is only here goes too: which messages you have pinned, which chats you have muted or archived, whom you have verified, your Flashbacks, the list of calls, view-once photos and videos that you haven’t opened, pings and texts for later, and what you have put into notebooks here since your chats went.",
     confirmLabel: `Remove from this ${word}`,
   });
   if (sure) await showBusy(here, accounts.deleteIdentity());
