@@ -97,6 +97,10 @@ test("no key rings again from a chat's header after a call, and a screen reader 
   const button = page.getByTestId("chat-call-audio");
   await page.getByRole("textbox", { name: "Message" }).press("Shift+Tab");
   while ((await button.and(page.locator(":focus")).count()) === 0) await keyboard.press("Shift+Tab");
+  // What the browser says of a look into another window.
+  await button.evaluate((one) => {
+    for (const type of ["focusout", "focusin"]) one.dispatchEvent(new FocusEvent(type, { bubbles: true }));
+  });
   await keyboard.press("Enter");
   await page.getByRole("button", { name: "End call" }).click();
   await expect

@@ -9,7 +9,12 @@ export function useLedByKeys() {
 
   function reach({ currentTarget, relatedTarget }: FocusEvent): void {
     const viewOf = (element: Element | null) => element?.closest("[data-reach]");
-    isLed.current = viewOf(relatedTarget) === viewOf(currentTarget);
+    isLed.current ||= viewOf(relatedTarget) === viewOf(currentTarget);
+  }
+
+  /** Whoever looks into another window comes back to the same button. */
+  function leave({ currentTarget }: FocusEvent): void {
+    isLed.current &&= currentTarget.ownerDocument.activeElement === currentTarget;
   }
 
   function press(event: KeyboardEvent): void {
@@ -18,5 +23,5 @@ export function useLedByKeys() {
     else if (!isLed.current && [" ", "Enter"].includes(event.key)) event.preventDefault();
   }
 
-  return { onFocus: reach, onKeyDown: press, onKeyUp: press };
+  return { onBlur: leave, onFocus: reach, onKeyDown: press, onKeyUp: press };
 }
