@@ -193,7 +193,7 @@ function JumpButton() {
       className={styles.jump}
       label="Scroll to bottom"
       data-testid="jump-to-bottom"
-      // The cursor stays in its field.
+      // Otherwise the click would unmark the text that is marked in the chat.
       onMouseDown={(event) => event.preventDefault()}
       onClick={() => list.scrollToBottom()}
     >
