@@ -1,20 +1,21 @@
 import type { Clock } from "#platform/clock.ts";
 
-/** What is remembered for so long and no longer, and never more of it than `most`. */
+const most = 100_000;
+
+/** What is remembered for so long and no longer, and never too much of it. */
 export class ShortLived<T> {
   #entries = new Map<string, { value: T; until: number }>();
 
   constructor(
     private readonly clock: Clock,
     private readonly lifetime: number,
-    private readonly most = 100_000,
   ) {}
 
   set(key: string, value: T): void {
     const now = this.clock.now();
     // All live equally long, so the oldest stand first.
     for (const [old, { until }] of this.#entries) {
-      if (until > now && this.#entries.size < this.most) break;
+      if (until > now && this.#entries.size < most) break;
       this.#entries.delete(old);
     }
     this.#entries.set(key, { value, until: now + this.lifetime });

@@ -10,8 +10,6 @@ export interface PlaceSetup {
   readonly switches?: readonly PlaceSwitch[];
   /** What the user has to allow elsewhere first. Gives what went wrong. */
   readonly signIn?: () => Promise<string | undefined>;
-  /** Settings that nobody is asked for. */
-  readonly given?: PlaceSettings;
 }
 
 /** A field that the user fills in for a place. Its key is that of the setting, or names it in the place's secret. */
@@ -60,15 +58,12 @@ export function missingFrom({ fields = [] }: PlaceSetup, entries: FormEntries): 
 }
 
 /** A single secret is kept as it is, and several as one JSON object. */
-export function filledIn({ fields = [], switches = [], given = {} }: PlaceSetup, entries: FormEntries) {
+export function filledIn({ fields = [], switches = [] }: PlaceSetup, entries: FormEntries) {
   const textOf = ({ key }: { key: string }) => entries[key]?.trim() ?? "";
   const open = [...fields.filter(({ secret }) => !secret), ...switches];
   const secrets = fields.filter(({ secret }) => secret);
   const named = secrets.filter((field, index) => index > 0 || textOf(field) !== "");
-  const settings: PlaceSettings = {
-    ...given,
-    ...Object.fromEntries(open.map((field) => [field.key, textOf(field)])),
-  };
+  const settings: PlaceSettings = Object.fromEntries(open.map((field) => [field.key, textOf(field)]));
   return {
     settings,
     secret:

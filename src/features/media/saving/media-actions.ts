@@ -38,32 +38,27 @@ export async function saveSealedMediaToGallery(here: Place, message: Message): P
   else tell(here, "Could not save this to your gallery.", "error");
 }
 
-export async function downloadSealedMedia(here: Place, message: Message, note?: string): Promise<void> {
-  if (await here.app.media.saving.downloadMediaCopy(message))
-    tell(here, "Saved to Downloads", "success", note);
-  else tell(here, "Could not download this file.", "error", note);
+export async function downloadSealedMedia(here: Place, message: Message): Promise<void> {
+  if (await here.app.media.saving.downloadMediaCopy(message)) tell(here, "Saved to Downloads", "success");
+  else tell(here, "Could not download this file.", "error");
 }
 
-/**
- * Offers a message's file to the sharing sheet, with whatever goes `beside` it. One that is too large for that is saved. `note` tells the user
- * what was left out.
- */
+/** Offers a message's file to the sharing sheet, with whatever goes `beside` it. One that is too large for that is saved. */
 export async function shareSealedMedia(
   here: Place,
   message: Message,
   beside: readonly HandedFile[] = [],
-  note?: string,
 ): Promise<void> {
   const { media, program } = here.app;
-  if (!mayTakeOut(message) || !(await media.files.hasFile(message))) return handOver(here, beside, "", note);
+  if (!mayTakeOut(message) || !(await media.files.hasFile(message))) return handOver(here, beside);
   const sealed = await program.platform.files.stat(message.mediaPath ?? "");
   if ((sealed?.size ?? 0) > largestShared) {
     await handOver(here, beside);
-    return downloadSealedMedia(here, message, note);
+    return downloadSealedMedia(here, message);
   }
   const bytes = await media.files.mediaBytes(message);
-  if (!bytes && beside.length === 0) return tell(here, couldNot, "error", note);
-  await handOver(here, bytes ? [...beside, { ...outsideOf(message), bytes }] : beside, "", note);
+  if (!bytes && beside.length === 0) return tell(here, couldNot, "error");
+  await handOver(here, bytes ? [...beside, { ...outsideOf(message), bytes }] : beside);
 }
 
 /** What a message's file is called and taken for outside Velmura. */
@@ -73,11 +68,11 @@ function outsideOf(message: Message): Pick<HandedFile, "name" | "type"> {
 }
 
 /** For a message's menu, where the user is told when there is nothing to share. */
-export async function shareMediaMessage(here: Place, message: Message, note?: string): Promise<void> {
+export async function shareMediaMessage(here: Place, message: Message): Promise<void> {
   if (message.viewOnce) tell(here, "A view-once message cannot be shared.", "info");
   else if (!mayTakeOut(message)) tell(here, "The person who sent this did not allow sharing it.", "info");
-  else if (await here.app.media.files.hasFile(message)) await shareSealedMedia(here, message, [], note);
-  else tell(here, notHere, "info", note);
+  else if (await here.app.media.files.hasFile(message)) await shareSealedMedia(here, message);
+  else tell(here, notHere, "info");
 }
 
 /** The files of several messages at once, with a text beside them. */

@@ -109,11 +109,11 @@ export class Receipts extends Family {
   }
 
   /** Applies what a peer, or the relay in its name, tells of one message. */
-  async handleReceipt({ id, kind, from }: Json, { log = true } = {}): Promise<void> {
+  async handleReceipt({ id, kind, from }: Json): Promise<void> {
     const wireId = asText(id);
     const sender = asText(from);
     if (!wireId || !sender) return;
-    if (log) this.app.log("msg", "receipt_in", { kind: asText(kind) });
+    this.app.log("msg", "receipt_in", { kind: asText(kind) });
     await this.handleReceipts(sender, [wireId], kind === "read" ? "read" : "delivered");
   }
 

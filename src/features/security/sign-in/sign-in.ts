@@ -33,7 +33,7 @@ export interface Typing {
 }
 
 /** With a recovery key, `pin` is the new PIN. Without a `pin`, the stored verifier is sent. */
-export interface SignInWith extends Pick<PinAnswer, "pin" | "reset" | "recovery">, Typing {
+interface SignInWith extends Pick<PinAnswer, "pin" | "reset" | "recovery">, Typing {
   /** Called once the relay has taken the PIN: the lock has it before it counts as known here, or a kill in between leaves the old one. */
   readonly taken?: () => Promise<unknown>;
 }

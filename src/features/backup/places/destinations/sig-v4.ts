@@ -9,7 +9,6 @@ export class SigV4 {
     private readonly access: string,
     private readonly secret: string,
     private readonly region: string,
-    private readonly service = "s3",
   ) {}
 
   /** Gives the headers to send, with the signature among them. The path and the query are those before encoding. */
@@ -44,7 +43,7 @@ export class SigV4 {
       names,
       payloadHash,
     ].join("\n");
-    const scope = `${day}/${this.region}/${this.service}/aws4_request`;
+    const scope = `${day}/${this.region}/s3/aws4_request`;
     const text = ["AWS4-HMAC-SHA256", stamp, scope, shaHex(request)].join("\n");
     const signature = toHex(hmacSha256(this.#keyOf(day), utf8(text)));
     signed.set(
@@ -55,7 +54,7 @@ export class SigV4 {
   }
 
   #keyOf(day: string): Uint8Array {
-    return [day, this.region, this.service, "aws4_request"].reduce<Uint8Array>(
+    return [day, this.region, "s3", "aws4_request"].reduce<Uint8Array>(
       (key, text) => hmacSha256(key, utf8(text)),
       utf8(`AWS4${this.secret}`),
     );

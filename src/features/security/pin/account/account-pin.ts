@@ -16,7 +16,6 @@ import {
   loginOrRegister,
   loginWithPin,
   pinStatus,
-  type SignInWith,
   type Typing,
 } from "../../sign-in/sign-in.ts";
 import type { PinAsker } from "../asking/pin-ask.ts";
@@ -92,8 +91,8 @@ export class AccountPin extends Family {
   }
 
   /** One exchange with the relay, which fails when that wants a PIN and hasn't got the right one. */
-  loginExisting(identity: VelmuraIdentity, answer?: SignInWith): Promise<RelayLogin> {
-    return loginExisting(this.app, identity, answer);
+  loginExisting(identity: VelmuraIdentity): Promise<RelayLogin> {
+    return loginExisting(this.app, identity);
   }
 
   /**
