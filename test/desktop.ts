@@ -77,11 +77,6 @@ class PlayedBus {
     this.tell(`${daemon}.NameOwnerChanged`, "/", "sss", name, nobody, player);
   }
 
-  /** It ends, with all that it was asked. */
-  end(name: string): void {
-    this.tell(`${daemon}.NameOwnerChanged`, "/", "sss", name, player, nobody);
-  }
-
   stop(): void {
     for (const client of this.#clients) client.destroy();
     this.#server.close();

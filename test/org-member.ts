@@ -12,7 +12,6 @@ import { PlainDevice, type Reply } from "./plain/plain-device.ts";
 export class OrgMember {
   readonly pair = ed25519Pair();
   readonly mark = b64u(this.pair.pub);
-  readonly box = x25519Pair();
   readonly device: PlainDevice;
   org = b64u(randomBytes(16));
   directoryKey = orgSeal.newDirectoryKey();

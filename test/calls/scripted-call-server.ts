@@ -45,7 +45,6 @@ export class ScriptedLink implements ServerLink {
   /** As the places of the key ring have them. */
   readonly keys = new Map<number, string>();
   current: { place: number; key: string } | undefined;
-  muted = false;
   /** Of which a copy is sent. */
   microphone: RtcTrack | undefined;
 
@@ -60,9 +59,8 @@ export class ScriptedLink implements ServerLink {
     return this.current !== undefined && other.keys.get(this.current.place) === this.current.key;
   }
 
-  async publishMic(track: RtcTrack, muted: boolean): Promise<void> {
+  async publishMic(track: RtcTrack): Promise<void> {
     if (!this.current) throw new NotSealed("mic");
-    this.muted = muted;
     this.microphone = track;
     this.#publish("audio", new ScriptedTrack("microphone"));
   }
@@ -71,9 +69,7 @@ export class ScriptedLink implements ServerLink {
     this.microphone = track;
   }
 
-  async setMicMuted(muted: boolean): Promise<void> {
-    this.muted = muted;
-  }
+  async setMicMuted(): Promise<void> {}
 
   async publishCamera(track: RtcTrack): Promise<void> {
     this.#publish("camera", track);

@@ -124,7 +124,6 @@ export const MediaAlbum = {
   newId,
   noteGone,
   parse,
-  renders,
   rows,
   wire,
 };

@@ -79,7 +79,6 @@ function BurnClock() {
       aria-description={armed ? lang.tx("On") : undefined}
       className={styles.clock}
       aria-haspopup="dialog"
-      data-armed={armed}
       data-testid="composer-burn-clock"
       onClick={() => showEphemeralMenu(here, visit)}
     >

@@ -40,12 +40,7 @@ export function EchoPnAvatar({ code, size }: EchoPnAvatarProps) {
   const shapes = drawing.slice(drawing.indexOf(">") + 1, drawing.lastIndexOf("<"));
   return (
     <ScallopFrame size={size}>
-      <span
-        className={styles.pack}
-        style={{ background: packGround(face.tone) }}
-        data-testid="pack-face"
-        data-code={code}
-      >
+      <span className={styles.pack} style={{ background: packGround(face.tone) }} data-testid="pack-face">
         <svg
           width={size * 0.6}
           height={size * 0.6}

@@ -33,7 +33,6 @@ export function WaveMark({ mark, size, letters = false, pav, badge, photo }: Wav
         className={styles.glyph}
         style={{ background: `color-mix(in srgb, ${shape.colour} 22%, transparent)` }}
         data-testid="wave-mark"
-        data-mark={mark}
       >
         <svg width={size} height={size} viewBox="0 0 1 1" aria-hidden="true">
           <path d={glyphPath(shape.glyph)} stroke={shape.colour} strokeWidth={Math.max(1.6 / size, 0.08)} />

@@ -34,9 +34,6 @@ export abstract class PostDraft extends ChangeNotifier {
     this.media = new Attachments(here, this, rules);
   }
 
-  /** The form that it will be posted in. */
-  abstract get form(): V4Form;
-
   /** The most that it may hold. */
   abstract get limits(): EchoFormLimits;
 

@@ -1,5 +1,5 @@
 import type { Transferred } from "#features/media/composing/transferred.ts";
-import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
+import type { EchoFormLimits } from "#records/zidure/form-limits.ts";
 import type { Unposted } from "#records/zidure/unposted.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MediaRules } from "../../composer/attachments.ts";
@@ -41,7 +41,6 @@ const shortLimits: EchoFormLimits = { ...longLimits, chars: 500 };
 export class VaroDraft extends PostDraft {
   title: string;
   asVoice: boolean;
-  readonly form: V4Form = "clip";
   readonly hasSections = false;
 
   constructor(
