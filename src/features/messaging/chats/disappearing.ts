@@ -1,7 +1,5 @@
-import { day } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
-import { OncePer } from "#core/once-per.ts";
 import { type Conversation, isForNotes, isGroup, syncKeyFor } from "#records/conversation.ts";
 import { holdsAfter, isAhead, leeway, type Moment } from "#records/last-change.ts";
 import { beginTime, isOver, type Json, type Message, unsaid } from "#records/message.ts";
@@ -16,8 +14,8 @@ export class Disappearing extends Family {
   #timers = new Map<string, number>();
   /** What seems to have had its time, by the ids of chats and messages. It is still in the history. */
   readonly #hidden: [chat: string, message: string][] = [];
-  /** The chats in which this device may lack settings that the others know. They tell it, but some are off until tomorrow. */
-  readonly #outdated = new OncePer(this.app.clock, day);
+  /** Until when this device may lack settings that the others know, by the ids of chats. They tell it, but some are off for days. */
+  readonly #gaps = new Map<string, number>();
 
   override async load(): Promise<void> {
     this.#timers = await this.app.secureStore.disappearing.read();
@@ -193,13 +191,13 @@ export class Disappearing extends Family {
 
   /**
    * This device may lack settings of these chats that the others know, as after too long an absence. So what waits here, and what the user writes
-   * on the next day, stays everywhere as long as they mean it to: it says that they have just looked at the timer.
+   * from now on, stays everywhere as long as they mean it to: it says that they know all that was set until now.
    */
   async keepAsWritten(chats: readonly Conversation[]): Promise<void> {
     const { connection, messageStore, storeBoot } = this.app;
     const now = connection.sharedNow;
     for (const { contact, messages } of chats) {
-      this.#outdated.note(contact.id);
+      this.#gaps.set(contact.id, now);
       for (const message of messages)
         if (message.status === "sending" && message.timerSetAt !== undefined) message.timerSetAt = now;
     }
@@ -209,10 +207,8 @@ export class Disappearing extends Family {
 
   /** The setting by which a new message goes that takes its chat's timer. None where the user's organisation has a say in it. */
   settingOf(conversation: string): number | undefined {
-    const { connection, orgs } = this.app;
-    if (orgs.capTimer(0) > 0) return undefined;
-    const setAt = this.setAt(conversation) ?? 0;
-    return this.#outdated.isDue(conversation) ? setAt : Math.max(setAt, connection.sharedNow);
+    if (this.app.orgs.capTimer(0) > 0) return undefined;
+    return Math.max(this.setAt(conversation) ?? 0, this.#gaps.get(conversation) ?? 0);
   }
 
   /** When a message that has just come is over, and by which setting: of those that its writer knew and this device knows, the later one. */

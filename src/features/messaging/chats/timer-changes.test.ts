@@ -229,6 +229,23 @@ test.each(Object.entries(missing))(
   },
 );
 
+test("what is written without a connection goes by the timer that a friend sets meanwhile, also on the day of their unblocking", async () => {
+  const { a, atA, b } = await friends();
+  const friend = idOf(a);
+  await b.app.blocks.setBlocked(friend, true);
+  await b.app.blocks.setBlocked(friend, false);
+  await b.clock.skip(hours(1));
+  b.wire.refuse();
+  await a.app.disappearing.setDisappearing(atA, 3600);
+  await a.clock.skip(minutes(1));
+  await b.app.outgoing.sendMessage(chatOf(b, a), "One");
+  b.wire.mend();
+  await b.clock.skip(minutes(5));
+  expect(await textsWith(a, b)).toEqual(["One"]);
+  await b.clock.skip(hours(2));
+  for (const texts of [await textsWith(a, b), await textsWith(b, a)]) expect(texts).toEqual([]);
+});
+
 test("a timer takes nothing away that was there before, although the relay's clock has fallen hours behind since", async () => {
   const { a, atA, b } = await friends();
   await say(a, b, "One");
