@@ -8,12 +8,10 @@ import { Text } from "./text.tsx";
 interface ExpandableTextProps {
   text: Words;
   className?: string | undefined;
-  /** How many of its lines are seen before a tap shows the rest. */
-  lines?: number;
 }
 
 /** An explanation that shows its first lines, and the rest when somebody wants to know. */
-export function ExpandableText({ text, className = "", lines = 2 }: ExpandableTextProps) {
+export function ExpandableText({ text, className = "" }: ExpandableTextProps) {
   const said = useLang().say(text);
   const row = useRef<HTMLDivElement>(null);
   const id = useId();
@@ -27,7 +25,7 @@ export function ExpandableText({ text, className = "", lines = 2 }: ExpandableTe
     const observer = new ResizeObserver(() => setLong(isLonger(box)));
     observer.observe(box);
     return () => observer.disconnect();
-  }, [said, lines]);
+  }, [said]);
 
   return (
     <div ref={row} className={`${styles.row} ${className}`} data-long={long} data-open={open}>
@@ -37,7 +35,6 @@ export function ExpandableText({ text, className = "", lines = 2 }: ExpandableTe
         // The button carries the same text, so screen readers would read it twice.
         aria-hidden={long}
         className={styles.text}
-        style={{ WebkitLineClamp: lines }}
         data-testid="expandable-text"
       >
         {said}

@@ -9,11 +9,10 @@ import { openV4PublicClip, openV4PublicMedia } from "./open-media.tsx";
 interface PostMediaProps {
   card: WaveCard;
   carried: WaveCard;
-  height?: number;
 }
 
 /** What a post carries beside its words. */
-export function PostMedia({ card, carried, height = 260 }: PostMediaProps) {
+export function PostMedia({ card, carried }: PostMediaProps) {
   const here = usePlace();
   const { audio, clip, images } = useMemo(() => postMediaOf(carried), [carried]);
   return (
@@ -21,7 +20,7 @@ export function PostMedia({ card, carried, height = 260 }: PostMediaProps) {
       <EchoMediaCarousel
         images={images}
         clip={clip}
-        height={height}
+        height={260}
         onOpen={(image) => openV4PublicMedia(here, card, image)}
         onPlay={(chosen) => openV4PublicClip(here, card, chosen)}
       />

@@ -197,13 +197,12 @@ interface IconActionProps {
   label: Words;
   onTap: () => void;
   icon: IconName;
-  testId?: string;
 }
 
 /** A compact button in the bar of a chat. */
-export function GradientMiniButton({ label, onTap, icon, testId }: IconActionProps) {
+export function GradientMiniButton({ label, onTap, icon }: IconActionProps) {
   return (
-    <Button className={`${styles.mini} ${styles.primary}`} onTap={onTap} testId={testId}>
+    <Button className={`${styles.mini} ${styles.primary}`} onTap={onTap}>
       <Icon name={icon} size={16} />
       <Text {...worded(label)} />
     </Button>
@@ -211,16 +210,10 @@ export function GradientMiniButton({ label, onTap, icon, testId }: IconActionPro
 }
 
 /** The secondary button beside a `GradientButton`. */
-export function GradientOutlineButton({
-  label,
-  onTap,
-  icon,
-  height = 52,
-  testId,
-}: IconActionProps & { height?: number }) {
-  // The 1.4 px border is drawn outside the given height, above and below.
+export function GradientOutlineButton({ label, onTap, icon }: IconActionProps) {
+  // 52 px, and a border of 1.4 px above and below.
   return (
-    <Button className={styles.outline} height={height + 2.8} onTap={onTap} testId={testId}>
+    <Button className={styles.outline} height={54.8} onTap={onTap}>
       <Icon name={icon} size={19} />
       <Text {...worded(label)} />
     </Button>
@@ -236,7 +229,7 @@ export interface ButtonProps {
   ring?: { size: number; stroke: number };
   height?: number;
   tabIndex?: number | undefined;
-  testId: string | undefined;
+  testId?: string | undefined;
   children: ReactNode;
 }
 

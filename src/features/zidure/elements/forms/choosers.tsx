@@ -85,17 +85,15 @@ interface V4FilterCapsuleProps {
   label: string;
   selected: boolean;
   onTap: () => void;
-  radius?: number;
   testId?: string;
 }
 
 /** One filter among others. */
-export function V4FilterCapsule({ label, selected, onTap, radius = 18, testId }: V4FilterCapsuleProps) {
+export function V4FilterCapsule({ label, selected, onTap, testId }: V4FilterCapsuleProps) {
   return (
     <button
       type="button"
       className={styles.filter}
-      style={{ borderRadius: radius }}
       aria-pressed={selected}
       data-testid={testId}
       onClick={onTap}

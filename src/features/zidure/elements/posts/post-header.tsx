@@ -15,8 +15,6 @@ interface V4PostHeaderProps {
   nameTestId?: string;
   /** The badge of a verified @handle. */
   badge?: ReactNode;
-  /** The size of the handle and the age. */
-  metaSize?: number;
   /** What stands at the end: marks, a button, a menu. */
   children?: ReactNode;
 }
@@ -32,7 +30,6 @@ export function V4PostHeader({
   onName,
   nameTestId,
   badge,
-  metaSize = 15,
   children,
 }: V4PostHeaderProps) {
   const shown = (
@@ -56,12 +53,12 @@ export function V4PostHeader({
           )}
           {badge}
           {handle && (
-            <Text verbatim maxLines={1} className={styles.handle} style={{ fontSize: metaSize }}>
+            <Text verbatim maxLines={1} className={styles.handle}>
               {handle}
             </Text>
           )}
           {age && (
-            <Text verbatim className={styles.age} style={{ fontSize: metaSize }}>
+            <Text verbatim className={styles.age}>
               {handle ? `· ${age}` : age}
             </Text>
           )}
