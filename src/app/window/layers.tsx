@@ -1,5 +1,6 @@
 import type { ComponentType, ReactNode } from "react";
 import { type LayerName, layerOrder } from "#core/layer-order.ts";
+import { useWordsUnderCall } from "#features/calls/ringing/words-under-call.tsx";
 import { DeviceInvites } from "#features/devices/signals/invites.tsx";
 import { DueNotice } from "#features/notifications/due-notice.tsx";
 import { Spoken } from "#features/notifications/spoken.tsx";
@@ -97,6 +98,7 @@ function ShownLayers() {
   const app = useAppState();
   const shown = useApp(layersOf);
   const covering = useApp(topCover);
+  useWordsUnderCall();
   return shown.map((name) => {
     const Screen = screens[name];
     const covered = isBelow(name, covering);

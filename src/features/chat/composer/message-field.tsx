@@ -1,5 +1,5 @@
 import {
-  type KeyboardEvent as FieldKey,
+  type KeyboardEvent,
   type RefObject,
   type SyntheticEvent,
   useEffect,
@@ -7,7 +7,6 @@ import {
   useRef,
   useState,
 } from "react";
-import { useApp } from "#ui/app-scope.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { useInReach } from "#ui/reach.tsx";
@@ -35,7 +34,6 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   useCursor(field);
   useLeftCursor(field);
   useTyping(field);
-  useWordsUnderCall(field);
 
   // A restored draft opens scrolled to its end.
   useLayoutEffect(() => {
@@ -63,7 +61,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
     if (event.currentTarget.value === draft.text) follow(event);
   }
 
-  function press(key: FieldKey<HTMLTextAreaElement>): void {
+  function press(key: KeyboardEvent<HTMLTextAreaElement>): void {
     if (isComposing(key)) return;
     const { clientHeight, scrollHeight } = key.currentTarget;
     // A long text has pages of its own.
@@ -110,23 +108,6 @@ function useCursor(field: RefObject<HTMLElement | null>): void {
     given.current = asked;
     if (asked > 0 || !hasTouchKeyboard()) field.current?.focus({ preventScroll: true });
   }, [field, asked, inReach]);
-}
-
-/**
- * A call can come in the middle of a word, and its screen takes the cursor. What its user types until they look up is in the field
- * afterwards, and no key sends it meanwhile.
- */
-function useWordsUnderCall(field: RefObject<HTMLElement | null>): void {
-  const { draft } = useVisitState();
-  const rings = useApp(({ calls }) => calls.engine.phase === "incoming");
-  useLayoutEffect(() => {
-    if (!rings || document.activeElement !== field.current) return;
-    const write = ({ key, target }: KeyboardEvent) => {
-      if (key.length === 1 && !(target as Element).matches("button, :read-write")) draft.insert(key);
-    };
-    window.addEventListener("keypress", write);
-    return () => window.removeEventListener("keypress", write);
-  }, [draft, field, rings]);
 }
 
 /** What goes once it is pressed by keys, as the bar of a selection does and the way to the newest message, leaves the cursor here. */
