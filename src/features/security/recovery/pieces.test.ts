@@ -215,6 +215,23 @@ test("what one device of the owner takes back has no tick on their others", asyn
   expect([holders.flatMap(heldBy), ticksOf(tablet)]).toEqual([[], []]);
 });
 
+test("a device whose earlier version took no confirmations hears from the owner's others who has a piece", async () => {
+  const { a, handOut } = await ownerAndHolders();
+  const other = await a.another();
+  await a.clock.skip(minutes(1));
+  await handOut();
+  await a.clock.skip(minutes(1));
+  const { book, recovery, secureStore } = other.app;
+  const holders = recovery.pieces.shareHolders.map((one) => ({ ...one, held: false }));
+  await secureStore.shareHolders.save(holders);
+  const set = { ...(book.last("pieces", "")?.value as object), holders };
+  book.amend("pieces", "", JSON.parse(JSON.stringify(set)));
+  await other.restart();
+  await other.app.book.askOthers();
+  await a.clock.skip(minutes(1));
+  expect(ticksOf(other)).toEqual([true, true, true]);
+});
+
 test("a device of the owner that was off sends nobody a piece again that was taken back meanwhile", async () => {
   const { a, holders, handOut } = await ownerAndHolders();
   const tablet = await a.another();

@@ -243,10 +243,13 @@ export class Pieces extends Family {
       if (set && last && last.at !== set.at) return void this.app.aside("rshare_fail", this.cameLate(set));
       // What is left of the sets that it replaces would push out pieces that count.
       for (const { at } of this.#holders) if (at !== set?.at) this.app.outbox.withdraw("", setName(at));
-      const known = (one: ShareHolder) =>
-        this.#holders.find(({ acc, at, i }) => acc === one.acc && at === one.at && i === one.i);
+      // Either device may have heard from somebody who has confirmed their piece when the other couldn't.
+      const withKnown = (one: ShareHolder): ShareHolder => {
+        const known = this.#holders.find(({ acc, at, i }) => acc === one.acc && at === one.at && i === one.i);
+        return known ? { ...known, held: known.held || one.held } : { ...one, told: true };
+      };
       const holders = (set?.holders ?? []).filter(({ fp }) => !this.isLeft(fp));
-      await this.#keepHolders(holders.map((one) => known(one) ?? { ...one, told: true }));
+      await this.#keepHolders(holders.map(withKnown));
       for (const one of this.#acknowledgements) await this.#tick(one);
     });
   }
