@@ -36,7 +36,6 @@ interface CompactLayout {
   subtitle: Words;
   icon: IconName;
   accent: Colour;
-  extras?: ReactNode;
 }
 
 /** A line for the title, one for the player and one for the actions. */
@@ -66,7 +65,6 @@ export function SealedAudioRow(props: Sound & (CompactLayout | FullLayout)) {
           <Text {...worded(props.subtitle)} maxLines={1} className={styles.subtitle} />
           <div className={styles.line}>{bar}</div>
         </div>
-        {props.extras}
       </div>
     </SurfaceCard>
   );
