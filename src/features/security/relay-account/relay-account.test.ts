@@ -99,6 +99,27 @@ test("an account stays with its relay until its user goes along to another, and 
   expect(await textsAt(phone, bea)).toEqual(["waited", "waited again"]);
 });
 
+test("a relay that asks for its PIN at the return isn't shown the token of the other one", async () => {
+  const [a] = await phones(1, { registered: true, build: { isRelayHere: false } });
+  await a.app.accountPin.setVelmuraPin("314159");
+  const elsewhere = await wireToAnotherRelay(a);
+  await a.stop();
+  const there = await startedWith(elsewhere, a, 1);
+  expect(await there.app.connection.goAlong()).toBeUndefined();
+  await there.clock.skip(seconds(10));
+  await there.app.accountPin.setVelmuraPin("271830");
+  await there.stop();
+  const { app } = await startedWith(a.wire, a, 2);
+  const { asked } = a.relay.test;
+  app.accountPin.pinAsker = async ({ message }) => {
+    if (message) return undefined;
+    asked.clear();
+    return { pin: "314150" };
+  };
+  expect(await app.connection.goAlong()).toBe("Enter your Velmura PIN.");
+  expect([...asked]).not.toContain("/api/rotation");
+});
+
 test("who tried Velmura alone is told nothing of the new account", async () => {
   const [a] = await phones(1, { registered: true, build: { isRelayHere: false } });
   const elsewhere = await wireToAnotherRelay(a);

@@ -162,7 +162,7 @@ type Refused = Omit<PinAsk, "kind">;
 async function tryPin(app: AppState, identity: VelmuraIdentity, pin: string): Promise<RelayLogin | Refused> {
   try {
     const { accountPin } = app;
-    const verifier = await accountPin.verifierFor(pin);
+    const verifier = await accountPin.signInVerifierFor(pin);
     return await loginExisting(app, identity, { pin: verifier, taken: () => accountPin.keepHere(pin) });
   } catch (error) {
     const message = accountControlSentence(error);

@@ -245,12 +245,17 @@ export class AccountPin extends Family {
     return true;
   }
 
-  /**
-   * The verifier to send for this PIN. While a change is pending, the relay may still expect the old PIN's, so it is told of the
-   * change first. Fails on a device that still waits for the account's new keys.
-   */
+  /** The verifier to send for this PIN. Fails on a device that still waits for the account's new keys. */
   async verifierFor(pin: string): Promise<string | undefined> {
     await refuseOldKeys(this.app);
+    return this.signInVerifierFor(pin);
+  }
+
+  /**
+   * The verifier to sign in with, also at another relay than before: that says by itself whether it still takes these keys. While a change is
+   * pending, it may expect the old PIN's, so it is told of the change first.
+   */
+  async signInVerifierFor(pin: string): Promise<string | undefined> {
     const { pinPending, pinVerifier } = this.app.secureStore;
     const verifier = await this.newVerifierFor(pin);
     if (verifier === undefined || verifier !== (await pinPending.read())) return verifier;
