@@ -95,6 +95,26 @@ test("so does what they write after both the block and its end, and nothing from
     expect((await storedAt(phone, a)).map(({ text }) => text)).toEqual(["before", "after"]);
 });
 
+test("what they wrote before the user's other computer heard of the block goes there, also where that is locked just then", async () => {
+  const { a, atA, b } = await friends();
+  const tablet = await b.another();
+  b.wire.cut();
+  await b.app.blocks.setBlocked(idOf(a), true);
+  await a.clock.skip(minutes(1));
+  await a.app.outgoing.sendMessage(atA, "between");
+  await a.clock.skip(minutes(1));
+  expect(await storedAt(tablet, a)).toHaveLength(1);
+  b.wire.mend();
+  const heard = tablet.app.until(() => tablet.app.blocks.isBlocked(idOf(a)));
+  const goesOn = a.clock.skip(minutes(1));
+  await heard;
+  await tablet.app.storeBoot.closeStore();
+  await goesOn;
+  await tablet.app.storeBoot.initStore();
+  await a.clock.skip(minutes(1));
+  expect(await storedAt(tablet, a)).toEqual([]);
+});
+
 test.each([
   ["told the relay before", async () => {}],
   ["told the relay after", (phone: Phone) => phone.wire.cut()],

@@ -145,10 +145,12 @@ export class Blocks extends Family {
 
   /** The next thing that this device hears may be that the user has let them in again, and what they wrote after that stays. */
   async #dropSince(accountId: string, at: number, parts: BlockedParts): Promise<void> {
-    const { book, incoming } = this.app;
+    const { book, incoming, storeBoot } = this.app;
     await incoming.idle();
-    if (book.lastTime("block", accountId) === at)
-      await this.#dropWritten(accountId, at, Number.MAX_SAFE_INTEGER, parts);
+    await storeBoot.whileOpen(async () => {
+      if (book.lastTime("block", accountId) === at)
+        await this.#dropWritten(accountId, at, Number.MAX_SAFE_INTEGER, parts);
+    });
   }
 
   async #dropWritten(accountId: string, from: number, to: number, parts: BlockedParts): Promise<void> {
