@@ -14,6 +14,7 @@ import { ofAccount, setUnread } from "../contact-rows.ts";
 import { byWire } from "./authors.ts";
 import { changeMessages, writeMessage } from "./message-rows.ts";
 import { dropFranks, dropProofs } from "./proofs.ts";
+import { undelivered } from "./undelivered.ts";
 
 /** One message of a chat, or several that change alike. */
 type Ids = string | string[];
@@ -83,8 +84,8 @@ export function followTimer(
 /** Own ones that haven't left go by no setting that was made until now. */
 export function keepTimersOfWaiting(db: Database, conversations: readonly string[], now: number): void {
   db.run(
-    `UPDATE messages SET timer_set_at = ? WHERE mine AND status = 0 AND timer_set_at IS NOT NULL
-      AND contact_id IN (SELECT value FROM json_each(?))`,
+    `UPDATE messages SET timer_set_at = ? WHERE ${undelivered} AND status = 0 AND timer_set_at IS NOT NULL
+      AND +contact_id IN (SELECT value FROM json_each(?))`,
     now,
     JSON.stringify(conversations),
   );

@@ -7,7 +7,7 @@ import type { Found } from "./message-search.ts";
  * Must match the condition of the partial index, or SQLite scans the whole history. With a plus sign before `contact_id`, it
  * takes that index rather than the one of the chat.
  */
-const undelivered = "mine = 1 AND status < 2";
+export const undelivered = "mine = 1 AND status < 2";
 
 /** Own messages that left since then and reached nobody. The oldest come first. */
 export function loadUndelivered(db: Database, since: number): Found[] {
