@@ -245,6 +245,8 @@ export class MessageStore {
     }
   }
 
+  readonly clearAll = this.#erases(this.#writes(deletions.clearAll));
+
   insertMessage(
     conversation: string,
     message: Message,
@@ -389,6 +391,7 @@ export class MessageStore {
   }
 
   readonly messagesWithLabel = this.#reads(search.messagesWithLabel);
+  readonly labelVocabulary = this.#reads(search.labelVocabulary);
   readonly loadMediaFor = this.#reads(search.loadMediaFor);
   readonly messageByWire = this.#reads(search.messageByWire);
   readonly messagesByWire = this.#reads(search.messagesByWire);

@@ -39,7 +39,7 @@ interface OpeningKeys {
 }
 
 /** Hides from the relay who sent an envelope: only its recipient can tell. */
-export const sealedSender = { seal, sealDevice, open, openDevice, isSealed, isDeviceSealed };
+export const sealedSender = { seal, sealDevice, open, openDevice, isSealed, isDeviceSealed, stripPv };
 
 /** For an account. A packed body is smaller; not every recipient reads it. */
 function seal(

@@ -51,6 +51,7 @@ export const EchoPublicCrypto = {
     ["velmura-echo-post-v1", echo, id, parent, shaHex(body)].join("|"),
   postMessage2: (post: PostStatement) =>
     ["velmura-echo-post-v2", post.echo, post.id, post.parent ?? "", ...contentOf(post)].join("|"),
+  postMessage3,
   postMessage4: (post: PostStatement) =>
     ["velmura-echo-post-v4", postMessage3(post), "", post.kind === "flash" ? "flash" : "post"].join("|"),
   postStatement,

@@ -33,6 +33,14 @@ export class CallNetMeter {
     return this.poor;
   }
 
+  /** Another call begins. */
+  reset(): void {
+    this.poor = false;
+    this.#last = {};
+    this.#bad = 0;
+    this.#good = 0;
+  }
+
   /** Nothing when too few packets came to tell. */
   #lossSince({ lost, received }: CallNetReading): number | undefined {
     const before = this.#last;

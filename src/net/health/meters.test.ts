@@ -66,9 +66,10 @@ test("a call's network turns poor or good after two readings in a row", () => {
       [false, true],
     ],
   ];
+  const meter = new CallNetMeter();
   for (const [readings, poor] of cases) {
-    const meter = new CallNetMeter();
     expect(readings.map((reading) => meter.feed(reading))).toEqual(poor);
+    meter.reset();
   }
 });
 

@@ -124,6 +124,7 @@ export const MediaAlbum = {
   newId,
   noteGone,
   parse,
+  renders,
   rows,
   wire,
 };

@@ -24,7 +24,7 @@ interface Draft {
 }
 
 /** What a request says, sealed for the owner of the profile alone. */
-export const VoiceRequestCodec = { encode, seal, decode };
+export const VoiceRequestCodec = { encode, sigMessage, seal, decode };
 
 function encode({ from, invite, note, pair, to }: Draft): Uint8Array {
   const who =

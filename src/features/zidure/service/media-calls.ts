@@ -80,6 +80,9 @@ export const mediaCalls = {
 
   fetchMedia: (echo: string, media: string) => fetched(pathOf`GET /api/echo/${echo}/media/${media}`),
 
+  fetchAvatar: (echo: string, version: string) =>
+    fetched(`${pathOf`GET /api/echo/${echo}/avatar`}?${new URLSearchParams({ v: version })}`),
+
   /** Whatever lies at one of the `addresses`. */
   fetchAt: (address: string, unwanted?: AbortSignal) => fetched(`GET ${address}`, { unwanted }),
 

@@ -208,3 +208,12 @@ function erase(db: Database, which: string, ...values: SqlValue[]): void {
   dropProofs(db, which, ...values);
   db.run(`DELETE FROM messages WHERE ${which}`, ...values);
 }
+
+/** Calls, stories and the marks of deletions stay. */
+export function clearAll(db: Database): void {
+  const queues = ["outbox", "letters", "placed_letters", "early_arrivals"];
+  const groups = ["groups", "group_members", "group_courses"];
+  for (const table of ["messages", "franks", "contacts", "sessions", ...groups, ...queues]) {
+    db.run(`DELETE FROM ${table}`);
+  }
+}

@@ -155,6 +155,7 @@ test("labels, media, links and references are found by what they are", async () 
   const ids = (found: [string, { id: string }][]) => found.map(([, { id }]) => id);
   expect(ids(store.messagesWithLabel("home", "c1"))).toEqual(["one"]);
   expect(ids(store.messagesWithLabel('"work"', "c1"))).toEqual(["one"]);
+  expect(store.labelVocabulary()).toEqual(new Set(['"work"', "home", "homework"]));
   expect(store.loadAllLinkMessages().items.map(({ id }) => id)).toEqual(["https://a.example"]);
   expect(store.loadAllMediaMessages().items).toMatchObject([
     { id: "voice" },

@@ -1,5 +1,6 @@
 import type { Database, SqlValue } from "#platform/database.ts";
 import { byUser, type MediaKind, type Message, mediaKinds } from "#records/message.ts";
+import { listOf } from "../columns.ts";
 import { orIfDamaged } from "../report.ts";
 import { idNumber, idWord } from "../schema/schema.ts";
 import { authorOfMessage, byWire } from "./authors.ts";
@@ -143,6 +144,12 @@ export function messagesWithLabel(db: Database, label: string, conversation: str
     conversation,
     `%${likeLiteral(JSON.stringify(label))}%`,
   );
+}
+
+/** Every label in use. */
+export function labelVocabulary(db: Database): Set<string> {
+  const rows = db.all<{ labels: string }>("SELECT DISTINCT labels FROM messages WHERE labels IS NOT NULL");
+  return new Set(rows.flatMap(({ labels }) => listOf(labels)));
 }
 
 /** The pictures and videos of a chat, the oldest first. */

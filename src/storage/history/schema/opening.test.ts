@@ -364,6 +364,7 @@ test("the file can be checked, compacted and measured", async () => {
   expect(store.walHealth()).toMatchObject({ journal: "wal", checkpointed: false });
   expect(store.walHealth(true)).toMatchObject({ checkpointed: true, walAfter: 0 });
   expect(store.walHealth(true)).toMatchObject({ wal: 0, checkpointed: false });
+  store.clearAll();
   expect(store.vacuum()).toBe(true);
   expect(store.databaseBytes()).toBeGreaterThan(10_000);
 });
