@@ -138,7 +138,12 @@ test("a call is answered on the card above the lock, and a refused microphone le
   });
   const field = ada.page.getByRole("textbox", { name: "Message" });
   await field.fill("One moment");
+  const search = bea.page.getByRole("searchbox", { name: "Search anything" });
+  await search.fill("har");
   await ada.page.getByRole("button", { name: "Video call", exact: true }).click();
+  await sees(bea.page, "Incoming video call");
+  await bea.page.keyboard.type("bour");
+  expect(await search.inputValue()).toBe("harbour");
   await tap(bea.page, "Accept");
   await sees(
     bea.page,
