@@ -190,8 +190,8 @@ export class Disappearing extends Family {
   }
 
   /**
-   * This device may lack settings of these chats that the others know, as after too long an absence. So what waits here, and what the user
-   * writes within a day, says that they have just looked at the timer, and stays everywhere as long as they meant it to.
+   * This device may lack settings of these chats that the others know, as after too long an absence. So what waits here, and what the user writes
+   * from now on, stays everywhere as long as they mean it to: it says that they know all that was set until now.
    */
   async keepAsWritten(chats: readonly Conversation[]): Promise<void> {
     const { connection, messageStore, storeBoot } = this.app;
