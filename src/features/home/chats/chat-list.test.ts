@@ -99,6 +99,10 @@ test("a message that comes while the pointer is on its way to a chat puts no oth
   list.holdRows();
   app.requests.letIn(app.conversations.byId("stranger") as Conversation);
   expect(ids(list.listing.main)).toContain("stranger");
+  // By then the pointer may rest on the next row.
+  await clock.skip(600);
+  await write(app.conversations.byId("bea") as Conversation, "just now");
+  expect(top()).toBe("stranger ann");
 });
 
 test("a chat that was written in while the clock was ahead doesn't stay above what comes once it is right", async () => {

@@ -77,7 +77,6 @@ export class ChatList {
 
   /** The pointer moves, maybe to a row. Until it rests, none comes or moves: the click would open a neighbour. */
   holdRows(): void {
-    if (this.app.clock.steady() < this.#clickedUntil) return;
     this.#aim?.stop();
     this.#aim = this.app.clock.after(aimLasts, () => {
       this.#aim = undefined;
@@ -144,8 +143,9 @@ export class ChatList {
     const listed = [...requests, ...main, ...archived, ...blocked];
     const matches = this.#matchesIn(chats, listed);
     const [closest] = this.#named([...main.slice(0, 1), ...archived.slice(0, 1)]);
+    const isHeld = this.#aim && app.clock.steady() >= this.#clickedUntil;
     // While the chats are still being loaded, there is nothing to aim at.
-    const held = this.#aim && before?.main.length ? before : undefined;
+    const held = isHeld && before?.main.length ? before : undefined;
     return {
       quick: this.#quick,
       isArchiveFirst: this.#query !== "" && closest === archived[0],
