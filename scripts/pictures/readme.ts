@@ -71,6 +71,7 @@ test("a chat, wide and light, and narrow and dark", async () => {
   await answer("Then we sail on Saturday. I'll bring Jonas and something warm to drink");
   mara.say("Eight o'clock, by the lighthouse ⛵");
   await sees("by the lighthouse");
+  await gone(page.locator(`[data-testid="chat-${mara.chatId}"] [data-unread="true"]`));
   await take(page, "chat");
 
   await page.setViewportSize({ width: 390, height: 800 });
