@@ -30,9 +30,11 @@ test("calls begin anew when their process was killed, and whoever comes meanwhil
   const [pid = 0] = callProcesses();
   process.kill(pid, "SIGKILL");
   await left;
+  // The relay may hear of it a moment after the guests.
+  await expect.poll(() => log).toEqual(["call server: Error: it ended with SIGKILL"]);
   await comeIn();
   expect(callProcesses()).not.toContain(pid);
-  expect(log).toEqual(["call server: Error: it ended with SIGKILL"]);
+  expect(log).toHaveLength(1);
 });
 
 /** Ways in which a relay runs, with what ends it at once. Each gives the process to which its calls belong. */
