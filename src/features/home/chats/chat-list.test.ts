@@ -86,23 +86,20 @@ test("a message that comes while the pointer is on its way to a chat puts no oth
   await clock.skip(100);
   expect([top(), ids(list.listing.requests)]).toEqual(["ann bea", "stranger"]);
 
-  // What the user does is seen at once.
+  // Another view has its rows at once.
   list.choose(unreadOnes);
   list.holdRows();
   expect(list.listing.main).toHaveLength(1);
   list.choose(allChats);
   list.holdRows();
   expect(top()).toBe("ann bea");
-  await clock.skip(1000);
-  list.holdRows();
-  list.letRowsGo();
-  list.holdRows();
+  // So has whom the user lets in, below the others.
+  const before = ids(list.listing.main);
   app.requests.letIn(app.conversations.byId("stranger") as Conversation);
-  expect(ids(list.listing.main)).toContain("stranger");
-  // By then the pointer may rest on the next row.
-  await clock.skip(600);
   await write(app.conversations.byId("bea") as Conversation, "just now");
-  expect(top()).toBe("stranger ann");
+  expect(ids(list.listing.main)).toBe(`${before} stranger`);
+  await clock.skip(800);
+  expect(top()).toBe("bea stranger");
 });
 
 test("a chat that was written in while the clock was ahead doesn't stay above what comes once it is right", async () => {

@@ -36,8 +36,6 @@ export interface Listing extends Record<Section, readonly Conversation[]> {
 
 /** Whoever aims at a row clicks within this time after the pointer has come to rest. */
 const aimLasts = 800;
-/** What the user does with a click changes the list within this time. */
-const clickLasts = 500;
 
 /** Which chats the user sees, and in which section and order. */
 export class ChatList {
@@ -45,11 +43,11 @@ export class ChatList {
   #query = "";
   #order = new ActivityOrder();
   #contents: ContentSearch;
+  /** Dropped with each new search or view, whose rows come at once, also while the pointer moves. */
   #listing: Listing | undefined;
   #stale = true;
   /** Runs while the user aims at a row. */
   #aim: Timer | undefined;
-  #clickedUntil = 0;
 
   constructor(private readonly app: AppState) {
     this.#contents = new ContentSearch(app);
@@ -75,7 +73,7 @@ export class ChatList {
     return this.#listing;
   }
 
-  /** The pointer moves, maybe to a row. Until it rests, none comes or moves: the click would open a neighbour. */
+  /** The pointer moves, maybe to a row. Until it rests, none moves, and new ones come below: the click would open a neighbour. */
   holdRows(): void {
     this.#aim?.stop();
     this.#aim = this.app.clock.after(aimLasts, () => {
@@ -84,18 +82,11 @@ export class ChatList {
     });
   }
 
-  /** The user has clicked, and sees at once what comes of it: whom they accept must not vanish until the pointer rests. */
-  letRowsGo(): void {
-    this.#aim?.stop();
-    this.#aim = undefined;
-    this.#clickedUntil = this.app.clock.steady() + clickLasts;
-    this.app.changed();
-  }
-
   search(text: string): void {
+    this.#listing = undefined;
     this.#query = text.trim().toLowerCase();
     this.#contents.schedule(text.trim());
-    this.letRowsGo();
+    this.app.changed();
   }
 
   /** What the Enter key opens, also where that is still looked for. None if the user goes on typing meanwhile. */
@@ -108,9 +99,10 @@ export class ChatList {
 
   /** Switches the quick view. Matches in message texts are dropped until the query is edited again. */
   choose(quick: QuickView): void {
+    this.#listing = undefined;
     this.#quick = quick;
     this.#contents.schedule("");
-    this.letRowsGo();
+    this.app.changed();
   }
 
   /** How many chats a view would show, in all its sections. */
@@ -143,14 +135,13 @@ export class ChatList {
     const listed = [...requests, ...main, ...archived, ...blocked];
     const matches = this.#matchesIn(chats, listed);
     const [closest] = this.#named([...main.slice(0, 1), ...archived.slice(0, 1)]);
-    const isHeld = this.#aim && app.clock.steady() >= this.#clickedUntil;
     // While the chats are still being loaded, there is nothing to aim at.
-    const held = isHeld && before?.main.length ? before : undefined;
+    const held = this.#aim && before?.main.length ? before : undefined;
     return {
       quick: this.#quick,
       isArchiveFirst: this.#query !== "" && closest === archived[0],
       requests: kept(before?.requests, held ? remaining(held.requests, requests) : requests),
-      main: kept(before?.main, held ? remaining(held.main, main) : main),
+      main: kept(before?.main, held ? [...new Set([...remaining(held.main, main), ...main])] : main),
       archived: kept(before?.archived, archived),
       blocked: kept(before?.blocked, blocked),
       matches: kept(before?.matches, matches, isSame),

@@ -29,7 +29,6 @@ export function ChatsScreen() {
     const over = new AbortController();
     // Anywhere in the window: most clicks on a chat come from the one that is open.
     window.addEventListener("pointermove", () => list.holdRows(), { signal: over.signal });
-    window.addEventListener("click", () => list.letRowsGo(), { capture: true, signal: over.signal });
     return () => over.abort();
   }, [list]);
   const { quick, anyUnread } = useApp(() => ({
