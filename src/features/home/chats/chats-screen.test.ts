@@ -203,6 +203,7 @@ test("a search leads to the message, above the chats by keys alone, and in a cha
   await keyboard.type("Line 10");
   await keyboard.press("Enter");
   await isAt(109);
+  await page.getByTestId("search-hits-bar").and(page.locator(":focus")).waitFor();
   await keyboard.press("Enter");
   await isAt(108);
   await found(108);
