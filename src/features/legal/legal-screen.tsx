@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { websiteOf } from "#build";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
@@ -7,7 +7,8 @@ import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { scrollable } from "#ui/scrollable.ts";
 import { Text } from "#ui/text/text.tsx";
-import { type LegalDoc, type LegalDocument, legalDocuments } from "./legal-documents.ts";
+import { useRead } from "#ui/use-read.ts";
+import { type LegalDoc, legalDocuments } from "./legal-documents.ts";
 import styles from "./legal-screen.module.css";
 
 /** The privacy policy and the terms of use, beginning with `doc`. */
@@ -37,13 +38,7 @@ export function LegalScreen({ doc }: { doc: LegalDoc }) {
 }
 
 function Body({ doc }: { doc: LegalDoc }) {
-  const [read, setRead] = useState<LegalDocument | "unreadable">();
-  useEffect(() => {
-    legalDocuments[doc].load().then(
-      (file) => setRead(file.default),
-      () => setRead("unreadable"),
-    );
-  }, [doc]);
+  const { busy, value: read } = useRead(async () => (await legalDocuments[doc].load()).default, [doc]);
 
   const article = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
@@ -54,10 +49,10 @@ function Body({ doc }: { doc: LegalDoc }) {
     scrollable(page);
   }, [read]);
 
-  if (read === undefined || read === "unreadable")
+  if (!read)
     return (
       <div className={styles.instead}>
-        {read ? <Fallback /> : <ProgressRing size={22} label="Loading…" />}
+        {busy ? <ProgressRing size={22} label="Loading…" /> : <Fallback />}
       </div>
     );
   return (

@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { useAppState } from "../app-scope.tsx";
+import { useRead } from "../use-read.ts";
 import styles from "./avatar-photo.module.css";
 
 interface AvatarPhotoProps {
@@ -19,13 +20,12 @@ export function AvatarPhoto(props: AvatarPhotoProps) {
 
 function Photo({ path, fit = "cover", small = false, placeholder }: AvatarPhotoProps) {
   const { avatarPhotos } = useAppState();
-  const [address, setAddress] = useState(() => avatarPhotos.known(path, small));
-  const [seen, setSeen] = useState(address !== undefined);
-  useEffect(() => {
-    const left = new AbortController();
-    avatarPhotos.addressOf(path, left.signal, small).then(setAddress);
-    return () => left.abort();
-  }, [avatarPhotos, path, small]);
+  const [known] = useState(() => avatarPhotos.known(path, small));
+  const { value: address = known } = useRead(
+    (left) => avatarPhotos.addressOf(path, left, small),
+    [avatarPhotos, path, small],
+  );
+  const [seen, setSeen] = useState(known !== undefined);
   return (
     <>
       {!seen && placeholder}

@@ -1,16 +1,13 @@
-import { useEffect, useId, useState } from "react";
+import { useId } from "react";
 import type { AppState } from "#core/hall.ts";
 import { useAppState } from "../app-scope.tsx";
+import { useRead } from "../use-read.ts";
 
 /** A good picture and a damaged one, where avatars lie on disk. */
 export function useSealedPictures(): { good?: string; damaged?: string } {
   const app = useAppState();
   const id = useId();
-  const [paths, setPaths] = useState({});
-  useEffect(() => {
-    sealPictures(app, id).then(setPaths);
-  }, [app, id]);
-  return paths;
+  return useRead(() => sealPictures(app, id), [app, id]).value ?? {};
 }
 
 export async function paintedPicture(): Promise<Uint8Array> {

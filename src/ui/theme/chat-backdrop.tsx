@@ -1,7 +1,8 @@
-import { type ReactNode, useCallback, useEffect, useState } from "react";
+import { type ReactNode, useCallback } from "react";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { useAppState } from "../app-scope.tsx";
 import { BytesPicture } from "../elements/bytes-picture.tsx";
+import { useRead } from "../use-read.ts";
 import styles from "./chat-backdrop.module.css";
 import type { SealedPicture } from "./chat-skin.ts";
 import { type Paint, Painting } from "./painting.tsx";
@@ -52,16 +53,9 @@ export function WallpaperPainting({ wallpaper, ground, opacity = 0.07 }: Wallpap
 /** The bytes of a sealed picture once they are read. A picture whose file is gone has none. */
 export function useSealedPicture(picture: SealedPicture | undefined): Picture | undefined {
   const { storage } = useAppState();
-  const [bytes, setBytes] = useState<Picture>();
-  useEffect(() => {
-    if (!picture) return setBytes(undefined);
-    let wanted = true;
-    storage
-      .readSealed(picture.path, picture.key)
-      .then((read) => wanted && setBytes(admitPicture(read, "wallpaper")));
-    return () => {
-      wanted = false;
-    };
-  }, [storage, picture]);
+  const { value: bytes } = useRead(
+    async () => picture && admitPicture(await storage.readSealed(picture.path, picture.key), "wallpaper"),
+    [storage, picture],
+  );
   return picture && bytes;
 }

@@ -1,13 +1,13 @@
-import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { SyncedFolder } from "#platform/platform.ts";
-import { useApp } from "#ui/app-scope.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage } from "#ui/over/sheets/sheets.tsx";
 import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
+import { useRead } from "#ui/use-read.ts";
 import { cloudOffer, cloudTitle } from "../places/cloud-kind.ts";
 import type { BackupPlace, PlaceSettings } from "../places/place.ts";
 import type { KindOffer } from "../places/place-kind.ts";
@@ -106,10 +106,6 @@ export function AddPlaceScreen({ toRestore = false, close }: AddPlaceProps & Pag
 }
 
 function useSyncedFolders(): readonly SyncedFolder[] {
-  const { app } = usePlace();
-  const [found, setFound] = useState<readonly SyncedFolder[]>([]);
-  useEffect(() => {
-    app.aside("synced_folders_fail", app.program.platform.backupFolders.synced().then(setFound));
-  }, [app]);
-  return found;
+  const { backupFolders } = useAppState().program.platform;
+  return useRead(() => backupFolders.synced(), [backupFolders]).value ?? [];
 }

@@ -1,8 +1,6 @@
-import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
+import { type RefObject, useMemo, useRef } from "react";
 import { SealedAudioRow } from "#features/media/audio-row/sealed-audio-row.tsx";
 import { dateAndTime } from "#features/media/data/item-texts.ts";
-import type { CallRecording } from "#records/calls/call-recording.ts";
-import type { Picture } from "#records/media/picture.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
@@ -19,6 +17,7 @@ import { type MenuItem, useMenu } from "#ui/over/popups/popup-menu.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useRead } from "#ui/use-read.ts";
 import { CallVideoPlayerScreen } from "./call-video-player-screen.tsx";
 import styles from "./recording-row.module.css";
 import { recordingSource } from "./recording-source.ts";
@@ -189,7 +188,7 @@ function Still({ shown, tabIndex }: { shown: ShownRecording; tabIndex: number })
   const { app } = here;
   const { name, recording } = shown;
   const lang = useLang();
-  const still = useStill(name, recording);
+  const { value: still } = useRead(() => app.calls.recordings.thumbOf(name), [app, name]);
   const length = recording.ms > 0 && lengthOf(recording.ms);
   function play(): void {
     const label = recording.label?.trim();
@@ -219,21 +218,4 @@ function Still({ shown, tabIndex }: { shown: ShownRecording; tabIndex: number })
       )}
     </button>
   );
-}
-
-function useStill(name: string, { thumb }: CallRecording): Picture | undefined {
-  const { app } = usePlace();
-  const [still, setStill] = useState<Picture>();
-  useEffect(() => {
-    let isShown = true;
-    if (thumb)
-      void app.aside(
-        "rec_thumb_fail",
-        app.calls.recordings.thumbOf(name).then((bytes) => isShown && setStill(bytes)),
-      );
-    return () => {
-      isShown = false;
-    };
-  }, [app, name, thumb]);
-  return still;
 }

@@ -1,5 +1,5 @@
-import { useEffect, useState } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
+import { useRead } from "#ui/use-read.ts";
 import type { CallSession } from "../engine/call-session.ts";
 import { CameraNotice } from "./camera-notice.tsx";
 
@@ -15,16 +15,12 @@ export function CallCameraNotice({ call }: { call: CallSession }) {
 
 function useCameraRefused(): boolean {
   const { log } = useAppState();
-  const [refused, setRefused] = useState(false);
-  useEffect(() => {
-    navigator.permissions.query({ name: "camera" }).then(
-      ({ state }) => {
-        if (state === "denied") log("call", "cam_refused_at_ring", { p: state });
-        setRefused(state === "denied");
-      },
-      // Not every browser tells. The user then learns of it when the camera doesn't open.
-      () => {},
-    );
+  const { value: refused = false } = useRead(async () => {
+    // Not every browser tells. The user then learns of it when the camera doesn't open.
+    const permission = await navigator.permissions.query({ name: "camera" }).catch(() => undefined);
+    if (permission?.state !== "denied") return false;
+    log("call", "cam_refused_at_ring", { p: permission.state });
+    return true;
   }, [log]);
   return refused;
 }

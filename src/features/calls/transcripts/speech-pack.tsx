@@ -14,6 +14,7 @@ import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { useOnScreen } from "#ui/reach.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
+import { useRead } from "#ui/use-read.ts";
 import { languageName } from "./languages.ts";
 import styles from "./speech-pack.module.css";
 
@@ -30,20 +31,15 @@ export function SpeechPack() {
   const here = usePlace();
   const lang = useLang();
   const locale = useApp(({ calls }) => calls.transcripts.transcribeLocale);
-  const [read, setRead] = useState<{ locale: string; status: SpeechPackStatus }>();
   const [taps, setTaps] = useState(0);
   const ground = useRef<HTMLDivElement>(null);
   const isSeen = useOnScreen(ground);
+  const { speech } = here.app.calls.transcripts;
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked again after each tap
-  useEffect(() => {
-    if (!isSeen) return;
-    let isWanted = true;
-    const { speech } = here.app.calls.transcripts;
-    void speech.packStatus(locale).then((status) => isWanted && setRead({ locale, status }));
-    return () => {
-      isWanted = false;
-    };
-  }, [here, isSeen, locale, taps]);
+  const { value: read } = useRead<{ locale: string; status: SpeechPackStatus }>(
+    async (_, before) => (isSeen ? { locale, status: await speech.packStatus(locale) } : before),
+    [isSeen, locale, speech, taps],
+  );
   const status = read?.locale === locale ? read.status : undefined;
   const [name, word] = wordsFor(here, locale);
 

@@ -1,8 +1,7 @@
-import { useEffect, useState } from "react";
-import type { SpeechLanguages } from "#platform/platform.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
+import { useRead } from "#ui/use-read.ts";
 import { useSetting } from "#ui/use-setting.ts";
 import { callLanguages, languageName, languageState } from "./languages.ts";
 import { noTranscripts } from "./no-transcripts.ts";
@@ -47,10 +46,9 @@ export function TranslateTranscripts() {
 /** Each with what the device can do with it, once that is known. */
 function useChoices(first: string, translate: boolean) {
   const { calls, program } = useAppState();
-  const [known, setKnown] = useState<SpeechLanguages>();
-  useEffect(() => {
+  const { value: known } = useRead(() => {
     const { speech, transcribeLocale } = calls.transcripts;
-    void speech.languages(transcribeLocale).then(setKnown);
+    return speech.languages(transcribeLocale);
   }, [calls]);
   const languages = Array.from(callLanguages, ([value, label]) => {
     const subtitle = known && languageState(value, known, translate, program.platform.device.word);

@@ -1,7 +1,7 @@
-import { useEffect, useState } from "react";
-import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import kit from "#ui/kit/kit.module.css";
 import { paintedPicture } from "#ui/kit/sealed-pictures.tsx";
+import { useRead } from "#ui/use-read.ts";
 import { SharedPostCard } from "./shared-post-card.tsx";
 
 const nothing = () => {};
@@ -14,8 +14,7 @@ const preview = {
 };
 
 export function SharedPosts() {
-  const [image, setImage] = useState<Picture>();
-  useEffect(() => void paintedPicture().then((bytes) => setImage(admitPicture(bytes, "card"))), []);
+  const { value: image } = useRead(async () => admitPicture(await paintedPicture(), "card"), []);
   return (
     <div className={kit.row}>
       <SharedPostCard preview={preview} link={link} onTap={nothing} />

@@ -1,15 +1,16 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo } from "react";
 import type { AppState } from "#core/hall.ts";
 import { newConversation } from "#records/conversation.ts";
 import { newGroup } from "#records/group.ts";
 import { MediaAlbum, rowKey } from "#records/media/media-album.ts";
-import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import { type Message, mediaKinds, messageStatuses, newMessage } from "#records/message.ts";
 import { retentionWindow } from "#records/relay-retention.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import kit from "#ui/kit/kit.module.css";
 import { paintedPicture } from "#ui/kit/sealed-pictures.tsx";
 import { BubbleScope } from "#ui/theme/themed.tsx";
+import { useRead } from "#ui/use-read.ts";
 import { LinkCard } from "../link-card.tsx";
 import styles from "./bubble.kit.module.css";
 import { Bubble } from "./bubble.tsx";
@@ -29,8 +30,7 @@ const file = { mediaKind: "file", mediaName: "Packing list.pdf", mediaSize: 1_26
 
 export function Bubbles() {
   const now = useAppState().clock.now();
-  const [image, setImage] = useState<Picture>();
-  useEffect(() => void paintedPicture().then((bytes) => setImage(admitPicture(bytes, "card"))), []);
+  const { value: image } = useRead(async () => admitPicture(await paintedPicture(), "card"), []);
   const texts: Line[] = [
     [false, "Disappearing messages: 1 day", { system: true }],
     [false, "Are we still on for Saturday?", { ts: now - 2 * 86_400_000 }],

@@ -15,6 +15,7 @@ import { SettingsFrame } from "#ui/settings/frame/settings-screen.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useRead } from "#ui/use-read.ts";
 import type { MmPack } from "../packs/mm-pack.ts";
 import { type MmPackIndexEntry, megabytes } from "../packs/pack-index.ts";
 import styles from "./add-ons.module.css";
@@ -64,10 +65,7 @@ function InstalledPacks() {
 /** What becomes of a removal is told from `here`, which stays when the row goes with its pack. */
 function InstalledRow({ here, pack }: { here: Place; pack: MmPack }) {
   const { packs } = here.app.faces;
-  const [bytes, setBytes] = useState<number>();
-  useEffect(() => {
-    packs.mmPackBytes(pack.id).then(setBytes, () => {});
-  }, [packs, pack]);
+  const { value: bytes } = useRead(() => packs.mmPackBytes(pack.id), [packs, pack]);
   const loops = pack.templates.filter(({ kind }) => kind === "loop").length;
   const counts = [loops, pack.templates.length - loops, pack.version] as const;
 

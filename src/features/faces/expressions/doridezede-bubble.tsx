@@ -1,4 +1,3 @@
-import { useEffect, useState } from "react";
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { useChatPlace } from "#features/chat/visit-scope.tsx";
 import { decodeMmRef, type MmRef, selfIdentity } from "#records/media/mm-ref.ts";
@@ -6,6 +5,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useRead } from "#ui/use-read.ts";
 import { openReactionPacks } from "../add-ons/open-reaction-packs.ts";
 import type { MmPack, MmTemplate } from "../packs/mm-pack.ts";
 import styles from "./expressions.module.css";
@@ -61,26 +61,17 @@ function useIdentity(
   { identity, packId, templateId }: MmRef,
   sender: string | undefined,
 ): MmIdentity | undefined {
-  const app = useAppState();
-  const [found, setFound] = useState<MmIdentity>();
+  const { expressions } = useAppState().faces;
   // Another face set may come while the chat is open.
   const ownFace = useApp(({ faces }) => (identity === selfIdentity ? faces.cards.pathOf(sender) : undefined));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the face is looked for by that path
-  useEffect(() => {
-    let gone = false;
-    const { expressions } = app.faces;
-    async function find(): Promise<void> {
-      const face =
-        (await expressions.mmFaceFor({ identity, packId, templateId }, sender)) ??
-        (await expressions.mmFallbackFace(pack, template));
-      if (!gone) setFound(face);
-    }
-    app.aside("mm_face_fail", find());
-    return () => {
-      gone = true;
-    };
-  }, [app, pack, template, identity, packId, templateId, sender, ownFace]);
-  return found;
+  const { value: face } = useRead(
+    async () =>
+      (await expressions.mmFaceFor({ identity, packId, templateId }, sender)) ??
+      (await expressions.mmFallbackFace(pack, template)),
+    [expressions, pack, template, identity, packId, templateId, sender, ownFace],
+  );
+  return face;
 }
 
 function Missing({ packId }: { packId: string | undefined }) {

@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { useOnScreen } from "#ui/reach.tsx";
 import { useMedia } from "#ui/use-media.ts";
+import { useRead } from "#ui/use-read.ts";
 import { type MmIdentity, pickFace } from "../expressions/mm-identity.ts";
 import { paintLivingFace } from "../rig/paint-living-face.ts";
 import styles from "./mood-avatar.module.css";
@@ -20,15 +21,11 @@ export function MoodAvatar({ account, size }: { account: string; size: number })
 
 function useIdentity(path: string | undefined): MmIdentity | undefined {
   const { faces } = useAppState();
-  const [found, setFound] = useState<{ path: string; identity: MmIdentity | undefined }>();
-  useEffect(() => {
-    let gone = false;
-    if (path) faces.identities.mmIdentityAt(path).then((identity) => gone || setFound({ path, identity }));
-    return () => {
-      gone = true;
-    };
-  }, [faces, path]);
-  return found?.path === path ? found?.identity : undefined;
+  const { busy, value } = useRead(
+    async () => (path ? faces.identities.mmIdentityAt(path) : undefined),
+    [faces, path],
+  );
+  return busy ? undefined : value;
 }
 
 interface FaceProps {

@@ -1,6 +1,6 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { mascotAsset, mascotMoods, stickerAddress } from "#ui/brand/mascot.ts";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
@@ -12,6 +12,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { GridInSight } from "#ui/lists/grid-in-sight.tsx";
 import { SheetGrabber } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useRead } from "#ui/use-read.ts";
 import type { StickerPack } from "../packs/packs.ts";
 import type { StickerAnswer } from "./sticker-picker.ts";
 import styles from "./sticker-sheet.module.css";
@@ -100,20 +101,12 @@ function Sticker({ file, number, tabIndex, onTap }: StickerProps) {
 }
 
 function FromDisk({ file }: { file: string }) {
-  const app = useAppState();
-  const [picture, setPicture] = useState<Picture | "broken">();
-  useEffect(() => {
-    let gone = false;
-    app.program.platform.files
-      .read(file)
-      .then((bytes) => admitPicture(bytes, "message"))
-      .catch(() => undefined)
-      .then((found) => gone || setPicture(found ?? "broken"));
-    return () => {
-      gone = true;
-    };
-  }, [app, file]);
+  const { files } = useAppState().program.platform;
+  const { busy, value: picture } = useRead(
+    async () => admitPicture(await files.read(file), "message"),
+    [files, file],
+  );
   const broken = <Icon name="brokenImage" />;
-  if (picture === "broken") return broken;
-  return picture && <BytesPicture bytes={picture} fit="contain" broken={broken} />;
+  if (picture) return <BytesPicture bytes={picture} fit="contain" broken={broken} />;
+  return busy ? null : broken;
 }

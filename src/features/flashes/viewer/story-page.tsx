@@ -1,11 +1,11 @@
-import { useEffect, useMemo, useState } from "react";
+import { useMemo, useState } from "react";
 import { AudioStory } from "#features/media/playing/audio-story.tsx";
 import { memorySource } from "#features/media/playing/sources.ts";
 import { GalleryZoom } from "#features/media/viewer/gallery-zoom.tsx";
-import type { Picture } from "#records/media/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useRead } from "#ui/use-read.ts";
 import type { StoryItem } from "../story-item.ts";
 import { CannotLoad, Loading } from "./page-notes.tsx";
 import styles from "./story-page.module.css";
@@ -38,20 +38,10 @@ export function StoryPage({ item, onDone, onTick, onZoom }: StoryPageProps) {
 
 function ImageStory({ item, onZoom }: Pick<StoryPageProps, "item" | "onZoom">) {
   const { media } = useAppState().flashes;
-  const [{ isHere, picture }, setPicture] = useState<{ isHere: boolean; picture?: Picture | undefined }>({
-    isHere: false,
-  });
   const [size, setSize] = useState<Size>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is fetched once, also when somebody reacts meanwhile
-  useEffect(() => {
-    let isOver = false;
-    media.fetchStoryImage(item).then((picture) => isOver || setPicture({ isHere: true, picture }));
-    return () => {
-      isOver = true;
-    };
-  }, [media, item.id]);
-  if (!isHere) return <Loading />;
-  if (!picture) return <CannotLoad />;
+  const { busy, value: picture } = useRead(() => media.fetchStoryImage(item), [media, item.id]);
+  if (!picture) return busy ? <Loading /> : <CannotLoad />;
   return (
     <GalleryZoom contentSize={size} onZoom={onZoom} paged>
       <BytesPicture

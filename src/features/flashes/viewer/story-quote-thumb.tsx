@@ -1,10 +1,9 @@
-import { useEffect, useState } from "react";
-import type { Picture } from "#records/media/picture.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useRead } from "#ui/use-read.ts";
 import type { StoryItem } from "../story-item.ts";
 import styles from "./story-quote-thumb.module.css";
 
@@ -35,15 +34,8 @@ export function StoryQuoteThumb({ id, size }: { id: string; size: number }) {
 
 function QuotedPhoto({ glyph, item }: { glyph: number; item: StoryItem }) {
   const { media } = useAppState().flashes;
-  const [picture, setPicture] = useState<Picture>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is fetched once, also when somebody reacts meanwhile
-  useEffect(() => {
-    let isOver = false;
-    media.fetchStoryImage(item).then((found) => isOver || setPicture(found));
-    return () => {
-      isOver = true;
-    };
-  }, [media, item.id]);
+  const { value: picture } = useRead(() => media.fetchStoryImage(item), [media, item.id]);
   const placeholder = <Icon name="bolt" size={glyph} />;
   return (
     <span className={styles.box} data-testid={`quote-thumb-flash-${item.id}`}>

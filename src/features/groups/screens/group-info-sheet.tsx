@@ -1,4 +1,3 @@
-import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { needsModel } from "#features/safety/needs-model.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -18,6 +17,7 @@ import { scrollable } from "#ui/scrollable.ts";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useRead } from "#ui/use-read.ts";
 import { silentDaysForClaim } from "../admin/admin-silence.ts";
 import { showAddMembersSheet } from "./add-members-sheet.tsx";
 import { confirmEndGroup, pickGroupAvatar, showGroupDescription } from "./admin-questions.ts";
@@ -199,11 +199,11 @@ function TakeOver({ conversation, group }: Shown) {
   const here = usePlace();
   const { app } = here;
   const { rev } = conversation;
-  const [days, setDays] = useState<number>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: an admin may write while the sheet is open
-  useEffect(() => {
-    app.aside("silent_days_fail", app.groups.silence.groupAdminSilentDays(conversation).then(setDays));
-  }, [app, conversation, rev]);
+  const { value: days } = useRead(
+    () => app.groups.silence.groupAdminSilentDays(conversation),
+    [app, conversation, rev],
+  );
   const claim = useAction(() =>
     showOutcome(here, (admin) => admin.groupClaimAdmin(conversation), { failed: "Could not take over." }),
   );

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { type BoardMeta, defaultBoardMeta } from "#net/api/board-api.ts";
 import { mostInPost, type WrittenTicket } from "#records/board.ts";
@@ -13,6 +13,7 @@ import { scrollable } from "#ui/scrollable.ts";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useRead } from "#ui/use-read.ts";
 import { BoardPage, CountedField, Labelled, SendRow, SentCard } from "./board-form.tsx";
 import styles from "./support-ticket-screen.module.css";
 
@@ -90,9 +91,7 @@ export function SupportTicketScreen({ close }: PageProps) {
 
 function useBoardMeta(): BoardMeta {
   const { board } = usePlace().app;
-  const [meta, setMeta] = useState(defaultBoardMeta);
-  useEffect(() => void board.meta().then(setMeta), [board]);
-  return meta;
+  return useRead(() => board.meta(), [board]).value ?? defaultBoardMeta;
 }
 
 function AttachSwitch(attach: { value: boolean; onChanged: ((value: boolean) => void) | undefined }) {

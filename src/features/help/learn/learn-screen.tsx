@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { webHostOf } from "#build";
 import { LearnPlayerScreen } from "#features/media/playing/learn-player-screen.tsx";
-import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
@@ -16,6 +16,7 @@ import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useRead } from "#ui/use-read.ts";
 import { durLabel, grouped, LearnException, type LearnVideo } from "./learn-index.ts";
 import styles from "./learn-screen.module.css";
 import { LearnStore } from "./learn-store.ts";
@@ -83,17 +84,13 @@ function VideoRow({ store, video }: { store: LearnStore; video: LearnVideo }) {
   const here = usePlace();
   const { id, summary, title } = video;
   const rendition = video.files[useTheme().tokens.palette.brightness];
-  const [poster, setPoster] = useState<Picture>();
+  // Without a connection there are no posters, and that is no failure: the row shows an icon.
+  const { value: poster } = useRead(
+    async () => admitPicture(await store.poster(rendition).catch(() => undefined), "poster"),
+    [store, rendition],
+  );
   const [progress, setProgress] = useState(0);
   const [problem, setProblem] = useState<Words>();
-
-  useEffect(() => {
-    // Without its poster the row shows an icon.
-    store.poster(rendition).then(
-      (bytes) => setPoster(admitPicture(bytes, "poster")),
-      () => {},
-    );
-  }, [store, rendition]);
 
   const play = useAction(async () => {
     setProblem(undefined);

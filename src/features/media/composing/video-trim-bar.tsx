@@ -1,17 +1,11 @@
-import {
-  type CSSProperties,
-  type KeyboardEvent,
-  type PointerEvent,
-  useEffect,
-  useRef,
-  useState,
-} from "react";
+import { type CSSProperties, type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
 import type { VideoRange } from "#platform/platform.ts";
 import { admitPicture, type Picture } from "#records/media/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { useRead } from "#ui/use-read.ts";
 import { fmtDur } from "../recording-time.ts";
 import { type Handles, moved, VideoTrim } from "./video-trim.ts";
 import styles from "./video-trim-bar.module.css";
@@ -107,16 +101,12 @@ export function VideoTrimBar({ address, durationMs, initial, onChanged, onSeek }
 
 function useFrames(address: string): Picture[] {
   const { platform } = useAppState().program;
-  const [frames, setFrames] = useState<Picture[]>([]);
-  useEffect(() => {
-    const shown = new AbortController();
-    VideoTrim.frames(platform, address, frameCount, shown.signal).then((all) => {
-      if (!shown.signal.aborted)
-        setFrames(
-          all.flatMap((frame) => [admitPicture(frame, "poster")]).filter((frame) => frame !== undefined),
-        );
-    });
-    return () => shown.abort();
-  }, [platform, address]);
+  const { value: frames = [] } = useRead(
+    async (unwanted) => {
+      const all = await VideoTrim.frames(platform, address, frameCount, unwanted);
+      return all.map((frame) => admitPicture(frame, "poster")).filter((frame) => frame !== undefined);
+    },
+    [platform, address],
+  );
   return frames;
 }

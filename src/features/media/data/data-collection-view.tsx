@@ -2,11 +2,9 @@ import {
   type ComponentType,
   type KeyboardEvent,
   type RefObject,
-  useEffect,
   useLayoutEffect,
   useMemo,
   useRef,
-  useState,
 } from "react";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -18,6 +16,7 @@ import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useRead } from "#ui/use-read.ts";
 import { openDocument } from "../saving/documents.ts";
 import styles from "./data-collection-view.module.css";
 import type { DataPick } from "./data-index.ts";
@@ -213,15 +212,6 @@ function Entry({ hub, item, moving, tabIndex, View }: EntryProps) {
 
 /** The message of an item. One that has changed has a new item, and the old one shows until it is read. */
 function useMessageOf(item: DataItem): DataPick | undefined {
-  const app = useAppState();
-  const [found, setFound] = useState<DataPick>();
-  useEffect(() => {
-    let isWanted = true;
-    const reading = app.media.data.messageToShow(item).then((pick) => isWanted && setFound(pick));
-    void app.aside("media_list_fail", reading);
-    return () => {
-      isWanted = false;
-    };
-  }, [app, item]);
-  return found;
+  const { data } = useAppState().media;
+  return useRead(() => data.messageToShow(item), [data, item]).value;
 }

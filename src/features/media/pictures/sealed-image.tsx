@@ -1,9 +1,8 @@
-import { type ReactNode, useEffect, useState } from "react";
-import { logError } from "#platform/log-error.ts";
-import type { Picture } from "#records/media/picture.ts";
+import type { ReactNode } from "react";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture, type BytesPictureProps } from "#ui/elements/bytes-picture.tsx";
+import { useRead } from "#ui/use-read.ts";
 
 interface SealedImageProps extends Pick<BytesPictureProps, "fit" | "onSize" | "testId"> {
   /** Of a video, its poster is shown. */
@@ -17,23 +16,22 @@ interface SealedImageProps extends Pick<BytesPictureProps, "fit" | "onSize" | "t
 }
 
 /** A picture that lies sealed on the disk, opened in memory only. It fills what it lies in. */
-export function SealedImage({ message, decodeWidth, placeholder, fallback, ...rest }: SealedImageProps) {
-  const { log, media } = useAppState();
+export function SealedImage(props: SealedImageProps) {
+  // The picture of the message before would show for a moment, and might be one that is hidden.
+  return <Opened key={props.message.id} {...props} />;
+}
+
+function Opened({ message, decodeWidth, placeholder, fallback, ...rest }: SealedImageProps) {
+  const { posters, thumbs } = useAppState().media;
   const version = useApp(() => {
-    const posters = message.mediaKind === "video" && media.posters.written;
-    return [message.mediaPath, message.mediaKey, posters].join();
+    const written = message.mediaKind === "video" && posters.written;
+    return [message.mediaPath, message.mediaKey, written].join();
   });
-  const [opened, setOpened] = useState<{ of: Message; picture: Picture | undefined }>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a message is changed in place, and `version` says when
-  useEffect(() => {
-    const over = new AbortController();
-    const show = (picture?: Picture) => over.signal.aborted || setOpened({ of: message, picture });
-    media.thumbs.pictureOf(message, decodeWidth, over.signal).then(show, (error) => {
-      logError(log, "picture_open_fail", error);
-      show();
-    });
-    return () => over.abort();
-  }, [decodeWidth, log, media, message, version]);
-  if (opened?.of !== message) return placeholder;
-  return opened.picture ? <BytesPicture bytes={opened.picture} broken={fallback} {...rest} /> : fallback;
+  const { busy, value: picture } = useRead(
+    (unwanted) => thumbs.pictureOf(message, decodeWidth, unwanted),
+    [decodeWidth, message, thumbs, version],
+  );
+  if (picture) return <BytesPicture bytes={picture} broken={fallback} {...rest} />;
+  return busy ? placeholder : fallback;
 }

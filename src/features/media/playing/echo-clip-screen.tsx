@@ -1,11 +1,12 @@
-import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { type ReactNode, useMemo } from "react";
 import { minute } from "#core/durations.ts";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import { ask, until } from "#net/exchange.ts";
-import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { admitPicture } from "#records/media/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
+import { useRead } from "#ui/use-read.ts";
 import { ViewerPage } from "../viewer/viewer-page.tsx";
 import { fileSource, memorySource, type Source } from "./sources.ts";
 import { VideoPlayer } from "./video-player.tsx";
@@ -30,15 +31,14 @@ interface EchoClipScreenProps extends PageProps {
 /** One clip of the public side, which loops. */
 export function EchoClipScreen({ clip, load, postBar }: EchoClipScreenProps) {
   const app = useAppState();
-  const [poster, setPoster] = useState<Picture>();
-  useEffect(() => {
-    const over = new AbortController();
-    if (clip.poster)
-      (load?.(clip.poster, over.signal) ?? download(app, clip.poster, over.signal)).then(
-        (bytes) => over.signal.aborted || setPoster(admitPicture(bytes, "poster")),
-      );
-    return () => over.abort();
-  }, [app, clip.poster, load]);
+  const { value: poster } = useRead(
+    async (unwanted) => {
+      if (!clip.poster) return undefined;
+      const bytes = await (load?.(clip.poster, unwanted) ?? download(app, clip.poster, unwanted));
+      return admitPicture(bytes, "poster");
+    },
+    [app, clip.poster, load],
+  );
   const source = useMemo(
     () => (load ? memorySource((unwanted) => load(clip.url, unwanted), "video/mp4") : sourceOf(app, clip)),
     [app, clip, load],

@@ -1,7 +1,7 @@
-import { type ReactNode, useEffect, useId, useState } from "react";
+import { type ReactNode, useId, useState } from "react";
 import { SoundChoice, tunes } from "#features/notifications/sound-choice.ts";
 import { logError } from "#platform/log-error.ts";
-import type { OwnSounds, SoundUse } from "#platform/platform.ts";
+import type { SoundUse } from "#platform/platform.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -13,6 +13,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { scrollable } from "#ui/scrollable.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useRead } from "#ui/use-read.ts";
 import styles from "./sound-picker-sheet.module.css";
 import { SoundRow, TrackPickRow } from "./sound-row.tsx";
 import type { SoundKind } from "./sounds.ts";
@@ -136,33 +137,27 @@ interface OwnSoundRowsProps {
 
 /** The sounds of the computer itself, which it takes a moment to find. */
 function OwnSoundRows({ use, current, row }: OwnSoundRowsProps) {
-  const { log, program } = usePlace().app;
-  const [own, setOwn] = useState<OwnSounds>();
-  useEffect(() => {
-    const none = { hasUsual: false, all: [] };
-    program.platform.speaker.own(use).then(setOwn, (error) => {
-      logError(log, "ring_bridge", error);
-      setOwn(none);
-    });
-  }, [log, program, use]);
+  const { speaker } = usePlace().app.program.platform;
+  const { busy, value: own } = useRead(() => speaker.own(use), [speaker, use]);
+  const all = own?.all ?? [];
   // Without one that is made for it, a notice still comes with whatever sound the system gives it.
   const hasUsual = own?.hasUsual || use === "notification";
-  if (own && !hasUsual && own.all.length === 0) return null;
+  if (!busy && !hasUsual && all.length === 0) return null;
   const label = use === "ringtone" ? "This device’s ringtone" : "This device’s notification sound";
   return (
     <>
       <Heading>THIS DEVICE</Heading>
       {hasUsual && row("phone", "sound-phone", label, "As set in the device’s own settings")}
-      {own ? (
-        own.all.map(({ id, title }) => {
+      {busy ? (
+        <span className={styles.pending}>
+          <ProgressRing size={18} />
+        </span>
+      ) : (
+        all.map(({ id, title }) => {
           // This sound may have had another title when it was chosen.
           const isCurrent = SoundChoice.isSystem(current) && SoundChoice.target(current) === id;
           return row(isCurrent ? current : SoundChoice.system(id, title), `sound-own-${id}`, verbatim(title));
         })
-      ) : (
-        <span className={styles.pending}>
-          <ProgressRing size={18} />
-        </span>
       )}
     </>
   );

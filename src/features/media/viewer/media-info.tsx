@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { showForwardPickerMulti } from "#features/sharing/forwarding/show-forward-picker.ts";
@@ -12,6 +12,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useRead } from "#ui/use-read.ts";
 import { shareSealedMedia, tell } from "../saving/media-actions.ts";
 import { type InfoRow, mediaInfoRows, mediaInfoShareScope, mediaInfoText, shareNote } from "./info-rows.ts";
 import { canBeMeasured, measuredRows } from "./measure.ts";
@@ -115,23 +116,16 @@ function MediaInfoBody({ message, convo, close }: MediaInfoProps & PageProps<str
 function useMeasures(message: Message): { sealedSize: number; measured: InfoRow[] | undefined } {
   const app = useAppState();
   const path = useApp(({ media }) => (media.files.isLocal(message) ? message.mediaPath : undefined));
-  const [sealedSize, setSealedSize] = useState(0);
-  const [measured, setMeasured] = useState<InfoRow[]>();
-  useEffect(() => {
-    if (!path) return;
-    const closed = new AbortController();
-    app.program.platform.files.stat(path).then(
-      (facts) => setSealedSize(facts?.size ?? 0),
-      () => {},
-    );
-    if (canBeMeasured(app, message))
-      measuredRows(app, message, closed.signal).then(
-        setMeasured,
-        () => closed.signal.aborted || setMeasured([]),
-      );
-    return () => closed.abort();
-  }, [app, message, path]);
-  return { sealedSize, measured: canBeMeasured(app, message) ? measured : [] };
+  const facts = useRead(async () => (path ? app.program.platform.files.stat(path) : undefined), [app, path]);
+  const isMeasured = canBeMeasured(app, message);
+  const rows = useRead(
+    async (unwanted) => (isMeasured ? measuredRows(app, message, unwanted) : undefined),
+    [app, isMeasured, message],
+  );
+  return {
+    sealedSize: facts.value?.size ?? 0,
+    measured: isMeasured && rows.busy ? rows.value : (rows.value ?? []),
+  };
 }
 
 /** Beside a file, and where the computer has no sharing sheet, the info goes as a file of its own. */

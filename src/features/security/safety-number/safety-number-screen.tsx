@@ -1,4 +1,3 @@
-import { useEffect, useState } from "react";
 import { safetyNumber } from "#crypto/identity/safety-number.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
@@ -12,6 +11,7 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useRead } from "#ui/use-read.ts";
 import styles from "./safety-number-screen.module.css";
 
 /** Shows the number that two people compare, to be sure that nobody stands between them. */
@@ -23,7 +23,7 @@ export function SafetyNumberScreen({ conversation }: { conversation: Conversatio
     name: contacts.contactDisplay(conversation.contact),
     verified: peerKeys.isVerified(peer),
   }));
-  const computed = useSafetyNumber(peer);
+  const { busy, value: number } = useSafetyNumber(peer);
   const mark = useAction((on: boolean) => contacts.setVerified(peer, on));
   return (
     <PageScaffold column="words" appBar={<VelmuraAppBar title="Verify safety number" />}>
@@ -37,11 +37,11 @@ export function SafetyNumberScreen({ conversation }: { conversation: Conversatio
             ? "You marked this conversation verified."
             : "Compare this number with your :Handle on a channel you both trust — in person, or a call you recognise. If it matches on both devices, no one is in the middle."}
         </Text>
-        {!computed && <ProgressRing size={28} label="Loading…" />}
-        {computed && !computed.number && <NoNumber />}
-        {computed?.number && (
+        {busy && <ProgressRing size={28} label="Loading…" />}
+        {!busy && !number && <NoNumber />}
+        {!busy && number && (
           <div className={styles.known}>
-            <NumberCard number={computed.number} verified={verified} />
+            <NumberCard number={number} verified={verified} />
             {refused ? (
               <Text as="p">
                 Velmura refused their signing key, since it does not fit what they sign. Until it does, this
@@ -60,28 +60,13 @@ export function SafetyNumberScreen({ conversation }: { conversation: Conversatio
 }
 
 /** Computed again when the peer's keys change, or the user would vouch for keys whose number they never saw. */
-function useSafetyNumber(peer: string): { number: string | undefined } | undefined {
+function useSafetyNumber(peer: string) {
   const app = useAppState();
   const keys = useApp(
     ({ peerKeys }) => `${peerKeys.peerIdKeys.get(peer)} ${peerKeys.peerPqSigningKeys.has(peer)}`,
   );
-  const [computed, setComputed] = useState<{ keys: string; number: string | undefined }>();
-  useEffect(() => {
-    let wanted = true;
-    const compute = async () => {
-      let number: string | undefined;
-      try {
-        number = await app.peerKeys.computeSafetyNumber(peer);
-      } finally {
-        if (wanted) setComputed({ keys, number });
-      }
-    };
-    app.aside("safety_number_fail", compute());
-    return () => {
-      wanted = false;
-    };
-  }, [app, keys, peer]);
-  return computed?.keys === keys ? computed : undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other keys have another number
+  return useRead(() => app.peerKeys.computeSafetyNumber(peer), [app, keys, peer]);
 }
 
 function NumberCard({ number, verified }: { number: string; verified: boolean }) {

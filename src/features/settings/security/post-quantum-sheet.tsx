@@ -1,10 +1,10 @@
-import { useEffect, useState } from "react";
 import { type PqKatResult, pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
+import { useRead } from "#ui/use-read.ts";
 import styles from "./post-quantum-sheet.module.css";
 
 const legs = [
@@ -36,8 +36,7 @@ export function showPqSheet(here: Place): Promise<void> {
 }
 
 function PostQuantumSheet() {
-  const [result, setResult] = useState<PqKatResult>();
-  useEffect(() => void pqKat.run().then(setResult), []);
+  const { value: result } = useRead(() => pqKat.run(), []);
   return (
     <div className={styles.sheet}>
       <div className={styles.status} role="status" data-ok={result?.ok}>

@@ -1,10 +1,9 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
-import type { Picture } from "#records/media/picture.ts";
-import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { type ReactNode, useRef } from "react";
+import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
-import { useInSight } from "#ui/reach.tsx";
 import styles from "./public-picture.module.css";
 import { useNearSight } from "./use-near-sight.ts";
+import { usePublicRead } from "./use-public-read.ts";
 
 interface PublicPictureProps {
   /** As `addresses` gives it. */
@@ -33,37 +32,13 @@ export function PublicPicture({
   const { zidure } = useAppState();
   const place = useRef<HTMLSpanElement>(null);
   const near = useNearSight(place);
-  const tries = useApp(() => zidure.pictures.tries);
-  const [found, setFound] = useState<{
-    address: string | undefined;
-    tries: number;
-    picture: Picture | undefined;
-  }>();
-
-  const isFound = found?.address === address && (found?.picture !== undefined || found?.tries === tries);
-  const wanted = useInSight() && near && !isFound;
-
-  // What was scrolled far away is let go, or a long feed would keep all of its pictures.
-  useEffect(() => {
-    if (!near) setFound(undefined);
-  }, [near]);
-
-  useEffect(() => {
-    if (!wanted) return;
-    let left = false;
-    void zidure.pictures.picture(address).then((picture) => left || setFound({ address, tries, picture }));
-    return () => {
-      left = true;
-    };
-  }, [zidure, address, tries, wanted]);
-
-  // The picture before stays until the next one is there.
-  const bytes = found?.picture;
+  const answer = usePublicRead(address, near, () => zidure.pictures.picture(address));
+  const bytes = answer?.found;
   const picture = bytes && <BytesPicture bytes={bytes} fit={fit} broken={broken} onSize={onSize} />;
   return (
     <span ref={place} className={styles.place}>
-      {!found && waiting}
-      {found && (picture ? (around?.(picture) ?? picture) : broken)}
+      {!answer && waiting}
+      {answer && (picture ? (around?.(picture) ?? picture) : broken)}
     </span>
   );
 }

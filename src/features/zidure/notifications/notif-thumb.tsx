@@ -1,11 +1,12 @@
-import { useEffect, useRef, useState } from "react";
-import { admitPicture, type Picture } from "#records/media/picture.ts";
+import { useRef } from "react";
+import { admitPicture } from "#records/media/picture.ts";
 import type { SealedFile } from "#records/zidure/communities/community-post.ts";
-import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { useAppState } from "#ui/app-scope.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { PublicPicture } from "../media/public-picture.tsx";
 import { useNearSight } from "../media/use-near-sight.ts";
+import { usePublicRead } from "../media/use-public-read.ts";
 import type { NotifPicture } from "./notif-entry.ts";
 import styles from "./notif-row.module.css";
 
@@ -33,20 +34,8 @@ function SealedPicture({ community, file }: { community: string; file: SealedFil
   const { reading } = useAppState().zidure.communities;
   const place = useRef<HTMLSpanElement>(null);
   const near = useNearSight(place);
-  const tries = useApp(({ zidure }) => zidure.pictures.tries);
-  const [picture, setPicture] = useState<Picture>();
-  const wanted = near && !picture;
-  useEffect(() => {
-    if (!near) setPicture(undefined);
-  }, [near]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each try asks again, and the file is the same for as long as its id is
-  useEffect(() => {
-    if (!wanted) return;
-    let left = false;
-    void reading.openFile(community, file).then((bytes) => left || setPicture(admitPicture(bytes, "post")));
-    return () => {
-      left = true;
-    };
-  }, [community, file.id, file.k, reading, tries, wanted]);
+  const picture = usePublicRead(file.id, near, async () =>
+    admitPicture(await reading.openFile(community, file), "post"),
+  )?.found;
   return <span ref={place}>{picture && <BytesPicture bytes={picture} />}</span>;
 }

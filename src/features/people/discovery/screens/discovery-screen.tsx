@@ -17,6 +17,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useRead } from "#ui/use-read.ts";
 import { useNoWayBack } from "#ui/use-way-back.ts";
 import { normalize, regionOf } from "../phone-numbers.ts";
 import { optionsOf, slotsFor, waitingOf } from "./discovery-choice.ts";
@@ -39,7 +40,7 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
   const [error, setError] = useState<Words>();
   const [simRead, setSimRead] = useState<SimRead>();
   /** What the relay says. Another device of the account may have published a number. */
-  const [hasBeacon, setHasBeacon] = useState<boolean>();
+  const { value: hasBeacon } = useRead(() => findable.hasBeacon(), [findable]);
   useNoWayBack(firstRun);
 
   const read = (written: string) =>
@@ -61,7 +62,6 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the screen opens
   useEffect(() => {
     if (telephony) readSims.run();
-    findable.hasBeacon().then(setHasBeacon);
   }, []);
 
   /** What a choice lacked is nobody's concern once there is nothing to choose. */

@@ -1,10 +1,10 @@
-import { type ReactNode, useEffect, useState } from "react";
+import type { ReactNode } from "react";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import type { CommunityCard } from "../reading/community-reading.ts";
+import { usePublicRead } from "../../media/use-public-read.ts";
 import styles from "./community-post.module.css";
 import { V4CommunityPost } from "./community-post.tsx";
 
@@ -18,29 +18,17 @@ interface V4RepostedCommunityPostProps {
 export function V4RepostedCommunityPost({ card, line }: V4RepostedCommunityPostProps) {
   const here = usePlace();
   const { reading } = useAppState().zidure.communities;
-  const [found, setFound] = useState<{ card: CommunityCard | undefined }>();
   const { echo = "", id = "" } = card.post.ref ?? {};
-  const tries = useApp(({ zidure }) => zidure.pictures.tries);
   // The user may be let in, or put out, while it stands here.
   const membership = useApp(({ zidure }) => zidure.communities.memberships.readingOf(echo));
-  const isThere = found?.card !== undefined;
-  const shown = useApp(({ zidure }) =>
-    found?.card && zidure.wants(found.card.post) ? found.card : undefined,
-  );
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each try asks again for what couldn't be had
-  useEffect(() => {
-    if (isThere) return;
-    let left = false;
-    void reading.communityPost(echo, id).then((card) => left || setFound({ card }));
-    return () => {
-      left = true;
-    };
-  }, [echo, id, isThere, reading, tries]);
+  const answer = usePublicRead(`${echo}/${id}`, true, () => reading.communityPost(echo, id));
+  const found = answer?.found;
+  const shown = useApp(({ zidure }) => (found && zidure.wants(found.post) ? found : undefined));
   return (
     <div className={styles.reposted} data-testid={`v4-crepost-${card.post.id}`}>
       {line}
-      {!found && <ProgressRing size={18} stroke={2} label="Loading…" />}
-      {found && !shown && (
+      {!answer && <ProgressRing size={18} stroke={2} label="Loading…" />}
+      {answer && !shown && (
         <Text as="p" className={styles.quiet}>
           The post that was reposted is no longer available.
         </Text>

@@ -1,9 +1,9 @@
-import { useEffect, useState } from "react";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useRead } from "#ui/use-read.ts";
 import styles from "./sheets.module.css";
 
 type Counts = { readonly dislikes: number; readonly reports: number } | undefined;
@@ -14,21 +14,20 @@ export async function showMyPostCounts(here: Place, counts: Promise<Counts>): Pr
 }
 
 function CountsSheet({ counts }: { counts: Promise<Counts> }) {
-  const [found, setFound] = useState<{ counts: Counts }>();
-  useEffect(() => void counts.then((counts) => setFound({ counts })), [counts]);
-  if (!found)
+  const { busy, value: found } = useRead(() => counts, [counts]);
+  if (busy)
     return (
       <div className={styles.wait}>
         <ProgressRing size={28} label="Please wait" />
       </div>
     );
-  if (!found.counts)
+  if (!found)
     return (
       <Text as="p" className={styles.note}>
         Could not read them just now. Try again in a moment.
       </Text>
     );
-  const { dislikes, reports } = found.counts;
+  const { dislikes, reports } = found;
   return (
     <div className={styles.counts}>
       <Count icon="thumbDown" count={dislikes} testId="my-post-dislikes">

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import type { PublicEcho } from "#records/zidure/public-echo.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
@@ -6,6 +6,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useRead } from "#ui/use-read.ts";
 import { compactCount } from "../../elements/posts/compact-count.ts";
 import type { FollowCounts } from "../follow-lists.ts";
 import styles from "./following.module.css";
@@ -23,23 +24,18 @@ export function V4FollowCounts({ voice, mine = false }: V4FollowCountsProps) {
   const here = usePlace();
   const lang = useLang();
   const { handle, id } = voice;
-  const [counts, setCounts] = useState<FollowCounts>();
-  const asked = useRef(0);
-  const load = useCallback(async () => {
-    const turn = ++asked.current;
-    const found = await app.zidure.followLists.followCounts(id);
-    if (found && turn === asked.current && !here.gone) setCounts(found);
-  }, [app, here, id]);
+  const [looks, setLooks] = useState(0);
   // The service has just been told of a follow of the user's.
   const told = useApp(({ zidure: { v4 } }) => (mine ? v4.followSent.size : v4.followSent.has(id)));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the counts change with it, and are asked for with each new record
-  useEffect(() => {
-    app.aside("follow_counts_fail", load());
-  }, [app, load, told, voice]);
+  const { value: counts } = useRead<FollowCounts>(
+    async (_, before) => (await app.zidure.followLists.followCounts(id)) ?? before,
+    [app, id, looks, told, voice],
+  );
 
   const open = useAction(async (tab: 0 | 1) => {
     await openV4Follows(here, { voice: { handle, id }, mine, tab });
-    await load();
+    setLooks((looks) => looks + 1);
   });
   const isOpen = mine || !counts || counts.public;
   const item = (tab: 0 | 1, name: string, count: number | undefined, label: string) => (

@@ -1,4 +1,3 @@
-import { useEffect, useState } from "react";
 import { minute } from "#core/durations.ts";
 import type { PageProps } from "#core/pages.ts";
 import { isMember } from "#records/group.ts";
@@ -16,6 +15,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useRead } from "#ui/use-read.ts";
 import { EchoAvatar } from "../../avatars/echo-avatar.tsx";
 import { EchoBadge } from "../../avatars/echo-badge.tsx";
 import { VaroAvatar } from "../../avatars/varo-avatar.tsx";
@@ -139,13 +139,13 @@ function Facts({ varo }: { varo: Varo }) {
   const app = useAppState();
   const lang = useLang();
   const isPrivate = "chat" in varo;
-  const [kept, setKept] = useState<VaroStats>();
   const chat = isPrivate ? varo.chat.contact.id : undefined;
   const version = isPrivate ? varo.chat.rev : 0;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the counts change with the chat
-  useEffect(() => {
-    if (chat !== undefined) app.aside("varo_stats_fail", privateStats(app, chat).then(setKept));
-  }, [app, chat, version]);
+  const { value: kept } = useRead(
+    async () => (chat === undefined ? undefined : privateStats(app, chat)),
+    [app, chat, version],
+  );
   const { ended, moderates, reach } = isPrivate ? privateLook(app, varo.chat) : publicLook(app, varo.echo);
   const { first, last, likes, posts, replies, today }: VaroStats = (isPrivate
     ? kept
