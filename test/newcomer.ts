@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { programFolder } from "#platform/node/threads/thread.ts";
+import { pressSingly } from "./window.ts";
 
 const newcomersPin = "314159";
 
@@ -71,7 +72,7 @@ export class Newcomer {
     await this.page.keyboard.insertText(invite);
     await this.picture("5-invite");
     // The first leads to the label, which may stay empty.
-    await this.page.keyboard.press("Enter", { delay: 500 });
+    await pressSingly(this.page, "Enter");
     await this.page.keyboard.press("Enter");
   }
 

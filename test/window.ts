@@ -62,6 +62,12 @@ export function gone(all: Locator): Promise<void> {
   return all.first().waitFor({ state: "detached" });
 }
 
+/** Presses a key, and waits until another press no longer counts as the second half of this one. */
+export async function pressSingly(page: Page, key: string): Promise<void> {
+  await page.keyboard.press(key);
+  await page.waitForTimeout(500);
+}
+
 /** Has another window come to the front, or this one again. */
 export function setInFront(page: Page, inFront: boolean): Promise<void> {
   return page.evaluate((inFront) => {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
-import { gone } from "#test/window.ts";
+import { gone, pressSingly } from "#test/window.ts";
 
 test("whoever opens a page writes at once where it asks for words, Enter does what it is for, and keys turn what is read", {
   timeout: 120_000,
@@ -19,7 +19,7 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   await begin("Add :Handle");
   await page.getByTestId("add-contact-id").and(page.locator(":focus")).waitFor();
   await keyboard.type("nobody");
-  for (let count = 1; count <= 2; count++) await keyboard.press("Enter", { delay: 500 });
+  for (let count = 1; count <= 2; count++) await pressSingly(page, "Enter");
   await page.getByText("Paste their invite link").last().waitFor();
   await keyboard.press("Escape");
 
@@ -33,7 +33,7 @@ test("whoever opens a page writes at once where it asks for words, Enter does wh
   await keyboard.up("Enter");
   await page.getByText("1 selected").waitFor();
   await keyboard.type("nobody");
-  for (let count = 1; count <= 2; count++) await keyboard.press("Enter", { delay: 500 });
+  for (let count = 1; count <= 2; count++) await pressSingly(page, "Enter");
   expect(await page.getByLabel("Search :Handles").inputValue()).toBe("nobody");
   await keyboard.press("Escape");
   await keyboard.press("Enter");

@@ -52,7 +52,7 @@ test("an Enter key that is still held down when a question has closed doesn't se
   expect(await field.inputValue()).toBe("not yet");
 });
 
-test("an Enter key that follows a PIN doesn't send what waits in the chat behind the lock", {
+test("a held digit of a PIN is one, and an Enter key that follows it, once or twice, sends nothing that waits behind the lock", {
   timeout: 120_000,
 }, async () => {
   const { page } = await inChat({ width: 900, height: 700 });
@@ -64,10 +64,13 @@ test("an Enter key that follows a PIN doesn't send what waits in the chat behind
     await appLock.lockNow();
   });
   await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
-  await page.keyboard.type("314159");
+  for (let count = 1; count <= 8; count++) await page.keyboard.down("3");
+  await page.keyboard.up("3");
+  await page.keyboard.type("14159");
   await field.and(page.locator(":focus")).waitFor();
-  await page.keyboard.press("Enter");
+  for (let count = 1; count <= 2; count++) await page.keyboard.press("Enter");
   expect(await field.inputValue()).toBe("not yet");
+  await page.waitForTimeout(1500);
   await page.keyboard.press("Enter");
   await expect.poll(() => field.inputValue()).toBe("");
 });

@@ -1,3 +1,4 @@
+import { slop } from "#ui/gestures/long-press.ts";
 import { isComposing } from "#ui/text/composing.ts";
 
 const pressable = "a, button, input, textarea, select, summary, label, [role=button], [role=link]";
@@ -5,8 +6,11 @@ const pressable = "a, button, input, textarea, select, summary, label, [role=but
 /** The longest that somebody takes from the last digit of a PIN to the Enter key. */
 const enterFollowsMs = 1500;
 
-/** The longest between two presses of the Enter key that were both meant for what had the cursor at the first one. */
-const secondEnterMs = 400;
+/** The longest from the end of one press, of the Enter key or a mouse button, to another that was meant for the same. */
+const secondHalfMs = 400;
+
+/** The browser counts clicks from when each began, and so misses the second one of somebody who holds the button this long. */
+const slowPressMs = 200;
 
 interface Hit {
   /** The button, link or field around the click, if any. */
@@ -17,67 +21,96 @@ interface Hit {
   readonly opened: number;
 }
 
+type Release = Pick<MouseEvent, "clientX" | "clientY" | "timeStamp">;
+
 /**
- * Many people double-click everything. A later click counts only where it hits what the first one hit, and not what has come into
- * that place meanwhile, nor what a page is about to cover that the first one has opened; nor does its press take the cursor there.
- * For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is enough. What brings
- * the next step or notice into its own place says `data-once`, and takes no second click at all. Nor does an Enter key that is held
- * down press anything again, also from a field of one line, or go on in a field that the cursor has come to meanwhile. A PIN is
- * taken with its last digit, and an Enter key that follows at once was meant for it too: after the lock, it would send a message
- * that is only half written. So would a second one after that which has closed a sheet or a search.
+ * Many people double-click everything, some of them slowly. A later click counts only where it hits what the first one hit, and not
+ * what has come into that place meanwhile, nor what a page is about to cover that the first one has opened; nor does its press take the
+ * cursor there. For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is enough.
+ * What brings the next step or notice into its own place says `data-once`, and takes no second click at all. Nor does an Enter key that
+ * is held down press anything again, also from a field of one line, or go on in a field that the cursor has come to meanwhile. A PIN is
+ * taken with its last digit, and an Enter key that follows at once was meant for it too: after the lock, it would send a message that is
+ * only half written. So would a second one after that, or after the one that has closed a sheet or a search.
  */
 export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let last: Hit | undefined;
-  /** The field that was written in, until another key or a click follows. */
-  let written: { into: WeakRef<Element>; at: number } | undefined;
-  /** The last key that was pressed, until a click follows. */
-  let begun: { key: string; into: WeakRef<Element>; at: number } | undefined;
+  /** The field that was written in, until another key than Enter or a click follows. */
+  let written: { into: WeakRef<Element>; at: number; isEntered: boolean } | undefined;
+  /** The last key that was pressed and counted, until a click follows. */
+  let begun: { key: string; into: WeakRef<Element>; endedAt?: number } | undefined;
+  let pressedAt = 0;
+  /** The end of the last press of a mouse button, if that was slow. */
+  let slow: Release | undefined;
+  /** Whether the press since then is the second half of a double click. */
+  let isSlowSecond = false;
   const judge = (click: MouseEvent) => {
     written = undefined;
     // Clicks that come of keys and of scripts have no count.
     if (click.detail === 0) return;
     begun = undefined;
+    if (click.type === "mousedown") {
+      isSlowSecond = slow !== undefined && follows(click, slow);
+      pressedAt = click.timeStamp;
+    }
     const hit = { ...hitBy(click), opened: pagesOpened() };
-    if (click.detail === 1 || !last || isSame(last, hit)) last = hit;
+    const isFirst = click.detail === 1 && !isSlowSecond;
+    if (isFirst || !last || isSame(last, hit)) last = hit;
     else drop(click);
+  };
+  const noteRelease = ({ clientX, clientY, timeStamp }: MouseEvent) => {
+    slow = timeStamp - pressedAt > slowPressMs ? { clientX, clientY, timeStamp } : undefined;
   };
   const noteWriting = ({ target, timeStamp }: Event) => {
     // Files are chosen in a window of the system, which has had its own Enter.
     if (target instanceof Element && !target.matches("[type=file]"))
-      written = { into: new WeakRef(target), at: timeStamp };
+      written = { into: new WeakRef(target), at: timeStamp, isEntered: false };
   };
   const judgeKey = (press: KeyboardEvent) => {
     const { key, keyCode, repeat, target, timeStamp } = press;
     if (!(target instanceof Element) || isComposing({ keyCode, nativeEvent: press })) return;
+    const isSending = target.matches("[enterkeyhint=send]");
+    const hasWritten = written?.isEntered === false;
     const closed = written?.into.deref()?.isConnected ? undefined : written;
-    const hasWritten = written !== undefined;
-    written = undefined;
-    if (key === "Enter" && closed && timeStamp - closed.at < enterFollowsMs) return drop(press);
+    const isSoon = closed !== undefined && timeStamp - closed.at < enterFollowsMs;
+    written = key === "Enter" && written ? { ...written, isEntered: true } : undefined;
+    // Some press it twice, the first time while the PIN is still being checked.
+    if (key === "Enter" && isSoon && (hasWritten || isSending)) {
+      begun = { key, into: closed.into };
+      return drop(press);
+    }
     const isElsewhere = target !== begun?.into.deref();
     if (repeat) {
       if (key === "Enter" && (isElsewhere || target.closest("a, button, input, summary"))) drop(press);
       return;
     }
-    const isSecond = key === "Enter" && begun?.key === key && timeStamp - begun.at < secondEnterMs;
-    const isMessage = isElsewhere && target.matches("[enterkeyhint=send]");
+    const since = timeStamp - (begun?.endedAt ?? -Infinity);
+    const isSecond = key === "Enter" && begun?.key === key && since < secondHalfMs;
+    const isMessage = isElsewhere && isSending;
     // Where somebody writes several lines, two presses make an empty one.
     const isForm = !hasWritten && target.matches(isElsewhere ? ":read-write" : "input");
     if (isSecond && (isMessage || isForm)) return drop(press);
-    begun = { key, into: new WeakRef(target), at: timeStamp };
+    begun = { key, into: new WeakRef(target) };
   };
-  window.addEventListener("mousedown", judge, true);
-  window.addEventListener("click", judge, true);
+  const noteEnd = ({ key, timeStamp }: KeyboardEvent) => {
+    if (begun?.key === key) begun.endedAt ??= timeStamp;
+  };
+  const over = new AbortController();
+  const options = { capture: true, signal: over.signal };
+  window.addEventListener("mousedown", judge, options);
+  window.addEventListener("mouseup", noteRelease, options);
+  window.addEventListener("click", judge, options);
   // The browser's double click comes after the second click, to whatever lies there.
-  window.addEventListener("dblclick", judge, true);
-  window.addEventListener("input", noteWriting, true);
-  window.addEventListener("keydown", judgeKey, true);
-  return () => {
-    window.removeEventListener("mousedown", judge, true);
-    window.removeEventListener("click", judge, true);
-    window.removeEventListener("dblclick", judge, true);
-    window.removeEventListener("input", noteWriting, true);
-    window.removeEventListener("keydown", judgeKey, true);
-  };
+  window.addEventListener("dblclick", judge, options);
+  window.addEventListener("input", noteWriting, options);
+  window.addEventListener("keydown", judgeKey, options);
+  window.addEventListener("keyup", noteEnd, options);
+  return () => over.abort();
+}
+
+/** Whether this press came so soon after the end of another, in the same place, that it is its second half. */
+function follows({ clientX, clientY, timeStamp }: Release, end: Release): boolean {
+  const moved = Math.hypot(clientX - end.clientX, clientY - end.clientY);
+  return moved <= slop && timeStamp - end.timeStamp < secondHalfMs;
 }
 
 function hitBy({ target }: MouseEvent): Omit<Hit, "opened"> {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { atHome, friendOf, inChat, inWindow, somebody } from "#test/at-home.ts";
 import { readQr } from "#test/qr.ts";
-import { gone } from "#test/window.ts";
+import { gone, pressSingly } from "#test/window.ts";
 
 const slow = { timeout: 180_000 };
 const patient = { timeout: 60_000 };
@@ -25,7 +25,7 @@ test("money is asked for and marked as paid, and a contact card leads to its per
   }
   await page.getByText("Enter a valid amount and UPI ID").waitFor();
   await field("Amount").fill("150");
-  for (let count = 1; count <= 3; count++) await page.keyboard.press("Enter", { delay: 500 });
+  for (let count = 1; count <= 3; count++) await pressSingly(page, "Enter");
   await expect.poll(atBea, patient).toContain('{"vpa":"me@bank","am":"150.00","note":"rent","paid":false}');
   await gone(field("Amount"));
 
@@ -83,7 +83,7 @@ test("a group is asked and told a location, and a refused position sends nothing
   await page.getByText("A poll needs at least two options.").waitFor();
   await button("Add option").click();
   await page.getByRole("textbox", { name: "Option 3" }).fill("Sunday");
-  await page.keyboard.press("Enter", { delay: 500 });
+  await pressSingly(page, "Enter");
   await page.getByRole("textbox", { name: "Option 4" }).and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Enter");
   await button("Sunday").dblclick();

@@ -2,7 +2,10 @@ import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useRef 
 import type { Timer } from "#platform/clock.ts";
 import { useAppState } from "../app-scope.tsx";
 
-const longEnough = 500;
+/** How long a finger or a pen rests until that is a long press. */
+const longTouch = 500;
+/** Longer with a mouse, which has a right button: a hand that trembles or is slow takes up to a second for a click. */
+const longClick = 1500;
 /** How many pixels a pointer may move and still count as held. */
 export const slop = 8;
 /** How long a tap waits for a second one. */
@@ -37,7 +40,8 @@ export function useLongPress(
       release();
       held.current = false;
       if (button !== 0 || !onLongPress) return;
-      press.current = { x, y, touch: pointerType !== "mouse", timer: clock.after(longEnough, hold) };
+      const touch = pointerType !== "mouse";
+      press.current = { x, y, touch, timer: clock.after(touch ? longTouch : longClick, hold) };
     },
     onPointerMove({ clientX, clientY }: PointerEvent) {
       const at = press.current;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { holdTimers } from "#test/at-home.ts";
-import { openWindow } from "#test/window.ts";
+import { openWindow, pressSingly } from "#test/window.ts";
 import { snackLasts } from "../notices/snacks.ts";
 
 test("a form stays until it is accepted, whatever goes wrong", { timeout: 90_000 }, async () => {
@@ -26,7 +26,7 @@ test("a form stays until it is accepted, whatever goes wrong", { timeout: 90_000
   await holdTimers(page, snackLasts);
   await open("A form");
   await sheet.getByRole("textbox", { name: "Who" }).and(page.locator(":focus")).waitFor();
-  for (let count = 1; count <= 2; count++) await page.keyboard.press("Enter", { delay: 500 });
+  for (let count = 1; count <= 2; count++) await pressSingly(page, "Enter");
   await page.getByRole("alert").getByText("Something went wrong. Try again.").waitFor();
   await sheet.getByRole("textbox", { name: "Who" }).fill("Ada");
   for (const width of [390, 900]) await page.setViewportSize({ width, height: 640 });

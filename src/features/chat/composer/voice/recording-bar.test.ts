@@ -10,14 +10,38 @@ test("what is typed while the microphone is open waits in the field, and Escape 
   const record = page.getByRole("button", { name: "Record a voice note" });
   const timer = page.getByRole("timer");
 
-  // A second, slower click on Send hits the microphone.
-  await record.click();
+  // The microphone takes the place of Send. A second click that follows at once wasn't meant for it, however long the first one took.
+  const send = page.getByRole("button", { name: "Send message" });
+  await field.fill("Hello");
+  const devtools = await page.context().newCDPSession(page);
+  const begun = Date.now() / 1000;
+  const { x = 0, y = 0 } = (await send.boundingBox()) ?? {};
+  const press = async (from: number, to: number) => {
+    const click = { x: x + 20, y: y + 20, button: "left", clickCount: 1 } as const;
+    await devtools.send("Input.dispatchMouseEvent", {
+      ...click,
+      type: "mousePressed",
+      timestamp: begun + from,
+    });
+    await devtools.send("Input.dispatchMouseEvent", {
+      ...click,
+      type: "mouseReleased",
+      timestamp: begun + to,
+    });
+  };
+  await press(0, 0.8);
+  await record.waitFor();
+  await press(1.1, 1.2);
+  await expect.poll(() => friend.chat.messages.map(({ text }) => text)).toEqual(["Hello"]);
+  expect(await timer.count()).toBe(0);
+
+  await press(2, 2.1);
   await timer.filter({ hasNotText: "0:00" }).waitFor();
   await keyboard.type("see you there");
   await keyboard.press("Enter");
   await keyboard.press("Escape");
   await record.or(page.getByRole("button", { name: "Send message" })).waitFor();
-  expect([await field.inputValue(), friend.chat.messages.length]).toEqual(["see you there", 0]);
+  expect([await field.inputValue(), friend.chat.messages.length]).toEqual(["see you there", 1]);
 
   await field.fill("");
   await record.click();

@@ -70,6 +70,8 @@ export function PinEntry({ length = 6, onComplete, enabled = true, error, hint, 
           value={entered}
           readOnly={!enabled}
           onChange={({ target }) => change(target.value)}
+          // A digit that is held down would fill the PIN, and what is left of it the next try.
+          onKeyDown={(press) => press.repeat && press.key.length === 1 && press.preventDefault()}
         />
       </div>
       <div className={styles.line} role={error === undefined ? undefined : "alert"}>
