@@ -68,7 +68,7 @@ export function useArrival(): () => void {
 
 /**
  * One of several stacked views. The focus moves into the top one, can't leave it, and returns to where it was once
- * nothing covers this one any more. Enter leads from field to field, and on to the large button.
+ * nothing covers this one any more. It stays with whoever writes in another layer. Enter leads from field to field, and on to the large button.
  */
 export function Reach({ covered, showsThrough = false, isPage = false, ...rest }: ReachProps) {
   const inSight = useInSight() && (!covered || showsThrough);
@@ -101,6 +101,7 @@ export function Reach({ covered, showsThrough = false, isPage = false, ...rest }
   }, [covered]);
   useEffect(() => {
     if (covered || !ground.current || ground.current.contains(document.activeElement)) return;
+    if (isWritingBeside(ground.current)) return;
     const before = last.current;
     if (before instanceof HTMLElement) before.focus({ preventScroll: true });
     // Whoever comes back to marked text keeps it: a field would take it along.
@@ -117,6 +118,16 @@ export function Reach({ covered, showsThrough = false, isPage = false, ...rest }
       </InReach>
     </InSight>
   );
+}
+
+/**
+ * Whether the cursor is in a field of another layer that can still be used. A call that ends beside a half-written caption shows its last
+ * screen in a layer of its own, and leaves that one in reach.
+ */
+function isWritingBeside(ground: HTMLElement): boolean {
+  const cursor = document.activeElement;
+  const isBeside = cursor?.closest("[data-layer]") !== ground.closest("[data-layer]");
+  return isBeside && cursor?.matches(":read-write") === true && !cursor.closest("[inert]");
 }
 
 /**

@@ -37,7 +37,10 @@ export function Composer() {
       <DraftCardStrip />
       <MentionSuggestions id={suggestionsId} />
       <div className={styles.frame}>
-        {recording ? <RecordingBar /> : <Writing suggestionsId={suggestionsId} />}
+        {recording && <RecordingBar />}
+        <div className={recording ? styles.unseen : undefined}>
+          <Writing suggestionsId={suggestionsId} />
+        </div>
       </div>
     </div>
   );

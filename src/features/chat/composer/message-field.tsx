@@ -23,9 +23,11 @@ import styles from "./message-field.module.css";
 /** The text of the next message. It grows to five lines. */
 export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   const { draft, list } = useVisitState();
-  const { text, marked, suggesting } = useVisit(({ draft: { mentions, text } }) => ({
+  const { text, marked, recording, suggesting } = useVisit(({ draft: { mentions, text }, voice }) => ({
     text,
     marked: mentions.marked,
+    // Its bar covers the field, and no key sends what nobody sees.
+    recording: voice.recording,
     suggesting: mentions.items.length > 0,
   }));
   const hint = useLang().tx(tr("message_hint"));
@@ -66,8 +68,9 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
     const { clientHeight, scrollHeight } = key.currentTarget;
     // A long text has pages of its own.
     const turns = scrollHeight <= clientHeight ? pageKeys[key.key] : undefined;
+    const waits = recording && key.key === "Enter";
     if (turns && !key.shiftKey) list.turnPage(turns);
-    else if (!takeKey(draft, key)) return;
+    else if (!waits && !takeKey(draft, key)) return;
     key.preventDefault();
     key.stopPropagation();
   }
@@ -80,6 +83,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
         dir="auto"
         autoCapitalize="sentences"
         autoComplete="off"
+        tabIndex={recording ? -1 : undefined}
         enterKeyHint="send"
         placeholder={hint}
         aria-label={hint}
@@ -110,11 +114,11 @@ function useCursor(field: RefObject<HTMLElement | null>): void {
   }, [field, asked, inReach]);
 }
 
-/** What goes once it is pressed by keys, as the bar of a selection does and the way to the newest message, leaves the cursor here. */
+/** What goes once it is pressed by keys, as the bars of a selection and a recording do and the way to the newest message, leaves the cursor here. */
 function useLeftCursor(field: RefObject<HTMLElement | null>): void {
   const shown = useVisit(
-    ({ hits, list, selection }) =>
-      [selection.selecting, hits.all.length > 0, list.showJump].filter(Boolean).length,
+    ({ hits, list, selection, voice }) =>
+      [selection.selecting, hits.all.length > 0, list.showJump, voice.recording].filter(Boolean).length,
   );
   const before = useRef(shown);
   useEffect(() => {

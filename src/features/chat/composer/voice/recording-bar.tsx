@@ -1,17 +1,14 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { fmtDur } from "#features/media/recording-time.ts";
 import { attempt } from "#ui/attempt.ts";
 import { MyAvatar } from "#ui/avatars/avatar.tsx";
 import { VoiceWaveAvatar } from "#ui/avatars/voice-wave-avatar.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
-import { useLang } from "#ui/language/lang-scope.tsx";
-import { tr } from "#ui/language/tr.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { useTyped } from "#ui/text/use-typing.tsx";
 import { useKeptPage, useWayBack } from "#ui/use-way-back.ts";
 import { useVisit, useVisitState } from "../../visit-scope.tsx";
 import styles from "./recording-bar.module.css";
@@ -19,7 +16,7 @@ import styles from "./recording-bar.module.css";
 /** Longer notes aren't thrown away by a key that was pressed once too often. */
 const shortSeconds = 5;
 
-/** Stands in the place of the field while the microphone records. Enter sends, and Escape cancels. */
+/** Stands in the place of the field while the microphone records. Enter sends, and Escape cancels. What is typed meanwhile waits in the field. */
 export function RecordingBar() {
   const here = usePlace();
   const { app, voice } = useVisitState();
@@ -56,7 +53,6 @@ export function RecordingBar() {
 
   return (
     <div className={styles.bar}>
-      <NextWords />
       <IconButton
         icon="delete"
         size={24}
@@ -80,25 +76,5 @@ export function RecordingBar() {
         <Icon name="send" size={20} />
       </TipButton>
     </div>
-  );
-}
-
-/** Takes what is typed by somebody who hasn't seen that the microphone is open. It waits in the message field, and no key sends the note. */
-function NextWords() {
-  const { draft } = useVisitState();
-  const field = useRef<HTMLTextAreaElement>(null);
-  useTyped(() => field.current?.focus());
-  const keepLine = (press: KeyboardEvent) => press.key === "Enter" && press.preventDefault();
-  return (
-    <textarea
-      ref={field}
-      className={styles.words}
-      tabIndex={-1}
-      autoComplete="off"
-      aria-label={useLang().tx(tr("message_hint"))}
-      defaultValue={draft.text}
-      onChange={({ currentTarget }) => draft.type(currentTarget.value)}
-      onKeyDown={keepLine}
-    />
   );
 }
