@@ -388,7 +388,7 @@ export interface BodyWatch {
 export interface WebSocketRequest {
   url: string;
   headers?: Record<string, string>;
-  /** `silence` ends a connection whose other side shows no sign of life, for which it is asked as often. */
+  /** After each `silence`, and when the computer's network has changed, the other side is asked for a sign of life. Without one, the connection ends. */
   limits?: { connect?: number; silence?: number };
   signal?: AbortSignal;
   /** When it returns a promise, further messages are slowed down until that settles. */
@@ -423,6 +423,11 @@ export interface Net {
   interfaces(): Promise<{ name: string; addresses: string[] }[]>;
   /** Whether every byte may cost the user something. Nothing where the system doesn't tell. */
   isMetered(): Promise<boolean | undefined>;
+  /**
+   * Tells, until the end, whenever the computer has other addresses than before, as in another network or with a VPN. What was connected by
+   * an address that is gone has ended then, and the rest may be dead.
+   */
+  follow(tell: () => void, end: AbortSignal): Promise<void>;
   /** Where this user's own relay is, which runs from now on. */
   ownRelay(): Promise<string>;
 }

@@ -60,6 +60,7 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
       listen: offline,
       interfaces: async () => [],
       isMetered: async () => undefined,
+      follow: nothing,
       ownRelay: () => net.ownRelay(),
     },
     servers: { sftp: offline, mail: offline },

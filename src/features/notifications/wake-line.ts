@@ -98,7 +98,7 @@ function wordOf({ k, missed }: Json): string {
 
 /** All that a wake needs of an account: none of its keys, and no login. */
 export interface Sleeper {
-  readonly platform: Pick<Platform, "clock" | "log" | "notices">;
+  readonly platform: Pick<Platform, "clock" | "log" | "net" | "notices">;
   readonly http: Pick<VelmuraHttp, "dialSocket">;
   readonly push: PushService;
   readonly secureStore: PinsKept &
@@ -117,12 +117,19 @@ export interface Sleeper {
 
 /** Holds a socket on which the relay says that something waits, until the end or until the relay disowns the token. */
 export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<void> {
-  const { clock, log } = sleeper.platform;
+  const { clock, log, net } = sleeper.platform;
   const token = await sleeper.secureStore.pushToken.read();
   const backOff = new BackOff();
   const tone = (await sleeper.secureStore.ringtone.read()) ?? "velmura";
   const ring = new WakeRing(clock, sleeper.ringer ?? noticeRinger(sleeper, tone), end);
   const known = { heardOf: new HeardOf(), ring, ...teller(sleeper, end) };
+  let pause = new AbortController();
+  const hurry = () => {
+    backOff.reset();
+    pause.abort();
+  };
+  // Nobody waits for minutes in a new network. A host that is gone tells nothing more.
+  net.follow(hurry, end).catch(() => {});
   while (token && !end.aborted) {
     const began = clock.steady();
     // A relay that can't be reached is tried again like one that has closed the line.
@@ -134,7 +141,9 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
       return;
     }
     if (clock.steady() - began > steadyAfter) backOff.reset();
-    await clock.sleep(backOff.next({ slowly: true }).ms, end).catch(() => {});
+    pause = new AbortController();
+    const { ms } = backOff.next({ slowly: true });
+    await clock.sleep(ms, AbortSignal.any([pause.signal, end])).catch(() => {});
   }
 }
 

@@ -3,6 +3,7 @@ import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn, shareChains } from "#test/groups.ts";
 import { person } from "#test/history.ts";
+import { ownAddresses } from "#test/own-addresses.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { ScriptedRelay } from "#test/plain/scripted-relay.ts";
 import { holdWakeLine } from "./wake-line.ts";
@@ -139,6 +140,30 @@ test("a line that has died in silence, as over a sleep, is soon replaced", async
   await say(a, b, "Hello");
   expect(b.screen.texts).toEqual([]);
   await b.clock.skip(minutes(2));
+  expect(b.screen.texts).toEqual([newMessage]);
+});
+
+test("whoever comes into another network after half an hour is reached there at once, also behind the lock", async () => {
+  const own = ownAddresses();
+  const { a, b } = await lockable();
+  b.app.lifecycle.onAppPaused();
+  const arrive = async (address: string) => {
+    b.wire.refuse();
+    await b.clock.skip(minutes(30));
+    b.wire.mend();
+    own.change("127.0.0.1", address);
+    await b.clock.settle();
+  };
+  await arrive("192.0.2.7");
+  await say(a, b, "At the office?");
+  expect(chatOf(b, a).messages.map(({ text }) => text)).toContain("At the office?");
+  await say(b, a, "Yes");
+  expect(chatOf(a, b).messages.map(({ text }) => text)).toContain("Yes");
+
+  await lock(b);
+  await arrive("192.0.2.8");
+  b.screen.shown.clear();
+  await say(a, b, "And now?");
   expect(b.screen.texts).toEqual([newMessage]);
 });
 

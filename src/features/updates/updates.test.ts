@@ -82,6 +82,7 @@ async function phoneWithRelease() {
         ownRelay: noRelay,
         interfaces: async () => [{ name: machine.link, addresses: ["192.0.2.1"] }],
         isMetered: async () => undefined,
+        follow: async () => {},
       },
       power: { read: async () => ({ level: machine.battery, charging: false }) },
       front: {

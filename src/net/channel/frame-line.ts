@@ -152,6 +152,13 @@ export abstract class FrameLine<Event> {
     return pause;
   }
 
+  /** Ends the pause between two attempts. */
+  protected retryNow(): void {
+    if (!this.#timers.has("retry")) return;
+    this.forgetFailures();
+    this.open();
+  }
+
   /** The next failure counts as the first one. */
   protected forgetFailures(): void {
     this.#backOff.reset();
@@ -166,8 +173,7 @@ export abstract class FrameLine<Event> {
   /** Sends a heartbeat. Further calls don't extend the time that the relay has to answer. */
   protected beat(): void {
     if (!this.#socket) return;
-    if (!this.#timers.has("answer"))
-      this.#after("answer", this.#timeFor(heartbeatLimit), () => this.fail("heartbeat timeout"));
+    if (!this.#timers.has("answer")) this.#awaitAnswer();
     this.#send([null, this.#nextRef(), "phoenix", "heartbeat", {}]);
   }
 
@@ -249,8 +255,13 @@ export abstract class FrameLine<Event> {
     await socket.closed();
   }
 
+  #awaitAnswer(): void {
+    this.#after("answer", this.#timeFor(heartbeatLimit), () => this.fail("heartbeat timeout"));
+  }
+
+  /** What comes may be ahead of an answer. It is none itself: after a change of network, the relay may still reach this computer, but not hear it. */
   #hear(): void {
-    this.stopTimers("answer");
+    if (this.#timers.has("answer")) this.#awaitAnswer();
     this.#heardAt = this.parts.clock.steady();
   }
 
@@ -261,6 +272,7 @@ export abstract class FrameLine<Event> {
       this.parts.netMeter.into(event, data.length);
       if (event !== "phx_reply") this.heard(event, payload);
       else {
+        this.stopTimers("answer");
         for (const sent of this.#leaving.keys()) if (Number(sent) <= Number(ref)) this.#leaving.delete(sent);
         if (topic === this.line.topic) this.#answered(String(ref), readReply(payload));
       }

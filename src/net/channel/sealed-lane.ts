@@ -81,11 +81,14 @@ export class SealedLane extends FrameLine<string> {
     if (!this.active) this.open();
   }
 
-  /** Tests a connection that stands: one that has died in silence would lose what it is given. */
+  /** Tests a connection that stands: one that has died in silence would lose what it is given. Without one, it dials at once. */
   probe(): void {
     this.#restLater();
     if (this.joined) this.beat();
-    else this.ensureConnected();
+    else {
+      this.retryNow();
+      this.ensureConnected();
+    }
   }
 
   /** Rests until there is something to send. */

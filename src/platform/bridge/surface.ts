@@ -172,6 +172,7 @@ export const surface = {
     listen: "listener",
     interfaces: "data",
     isMetered: "data",
+    follow: "data",
     ownRelay: "data",
   } satisfies Every<Net>,
   listener: { port: "fact", accept: "socket", close: "last" } satisfies Every<Listener>,

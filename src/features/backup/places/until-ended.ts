@@ -37,6 +37,7 @@ function endingNet(net: Net, until: AbortSignal): Net {
     listen: () => net.listen(),
     interfaces: () => net.interfaces(),
     isMetered: () => net.isMetered(),
+    follow: (tell, end) => net.follow(tell, end),
     ownRelay: () => net.ownRelay(),
   };
 }

@@ -120,6 +120,11 @@ export class RelayConnection extends Family {
     this.#clockLead.recall(await secureStore.clockLead.read());
     await this.#housekeeping.recallFrontends();
     this.app.aside("relay_test_fail", this.testRelay());
+    const followed = program.platform.net.follow(
+      () => this.app.relayChannel?.ensureConnected(),
+      this.app.ended,
+    );
+    this.app.aside("network_fail", followed);
   }
 
   override joined(): void {

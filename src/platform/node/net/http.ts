@@ -5,7 +5,7 @@ import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { WebSocket } from "ws";
 import { minute } from "#core/durations.ts";
-import type { Clock } from "../../clock.ts";
+import type { Clock, Timer } from "../../clock.ts";
 import {
   type BodyWatch,
   type Dial,
@@ -27,6 +27,8 @@ const pieceSize = 65_536;
 const readSize = 1 << 20;
 /** A WebSocket is paused while its reader has so many messages to handle. A window reads more slowly than they come. */
 const mostUnread = 8;
+/** A WebSocket has so many milliseconds to answer a ping. */
+const pongLimit = 8000;
 /** Of what comes over a WebSocket, so much is told at a time. Even a very slow line carries it in a few seconds. */
 const partSize = 8192;
 
@@ -210,20 +212,28 @@ export class NodeHttp implements Http, HttpClient {
 
   /** Any WebSocket answers a ping by itself. */
   #probe(socket: WebSocket, silence: number): void {
-    let isAlive = true;
-    socket.on("pong", () => {
-      isAlive = true;
-    });
-    const probes = this.parts.clock.every(silence, () => {
-      if (isAlive) {
-        isAlive = false;
-        socket.ping();
-      } else {
+    const { clock, net } = this.parts;
+    let late: Timer | undefined;
+    const ask = () => {
+      late ??= clock.after(pongLimit, () => {
         this.#endIdle();
         socket.terminate();
-      }
+      });
+      socket.ping();
+    };
+    const hear = () => {
+      late?.stop();
+      late = undefined;
+    };
+    socket.on("pong", hear);
+    const probes = clock.every(silence, ask);
+    const over = new AbortController();
+    void net.follow(ask, over.signal);
+    socket.once("close", () => {
+      probes.stop();
+      over.abort();
+      hear();
     });
-    socket.once("close", () => probes.stop());
   }
 
   #opened(socket: WebSocket, host: string, { limits, signal }: WebSocketRequest): Promise<void> {

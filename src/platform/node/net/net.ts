@@ -1,8 +1,8 @@
 import type { LookupAddress } from "node:dns";
-import { lookup } from "node:dns/promises";
 import { once } from "node:events";
 import * as net from "node:net";
 import { networkInterfaces } from "node:os";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import * as tls from "node:tls";
 import type { DiallerTable } from "#build";
 import type { Clock } from "../../clock.ts";
@@ -19,7 +19,9 @@ import { isMetered } from "../desktop/link-cost.ts";
 import type { Machine } from "../desktop/machine.ts";
 import { platformError } from "../errors.ts";
 import type { NodeFiles } from "../files/files.ts";
-import { inOwnNetwork, lookUpOutside, ownNetwork } from "./own-network.ts";
+import { Names } from "./names.ts";
+import { OwnAddresses } from "./own-addresses.ts";
+import { inOwnNetwork, ownNetwork } from "./own-network.ts";
 
 /** Files travel in pieces of this size. */
 const pieceSize = 65_536;
@@ -31,6 +33,9 @@ export class NodeNet implements Net {
   #listeners = new Set<NodeListener>();
   #lookUps = new Set<(why: PlatformError) => void>();
   #stopped = false;
+  readonly #names: Names;
+  readonly #addresses = new OwnAddresses(() => this.#changeNetwork());
+  readonly #followers = new Set<() => void>();
 
   constructor(
     private readonly clock: Clock,
@@ -39,7 +44,9 @@ export class NodeNet implements Net {
     private readonly machine: Machine,
     readonly ownRelay: Net["ownRelay"] = () =>
       Promise.reject(new PlatformError("not-available", "no relay here")),
-  ) {}
+  ) {
+    this.#names = new Names(clock);
+  }
 
   async lookUp(host: string): Promise<{ address: string; family: 4 | 6 }[]> {
     const known = this.#known(host);
@@ -81,7 +88,7 @@ export class NodeNet implements Net {
     port,
     serverName,
     limit,
-    outside,
+    outside = false,
     signal,
   }: Parameters<Net["connect"]>[0]): Promise<NodeSocket> {
     return new Promise((resolve, reject) => {
@@ -96,14 +103,17 @@ export class NodeNet implements Net {
         port,
         // Node gives up an address after a quarter of a second when there is another; slow lines need longer.
         autoSelectFamilyAttemptTimeout: 2000,
-        ...(outside && { lookup: lookUpOutside }),
+        lookup: this.#names.lookupFor(outside),
       };
       const raw = serverName === undefined ? net.connect(to) : this.#secure(to, serverName);
       raw.setNoDelay();
       this.#open.add(raw);
-      const timer =
-        limit !== undefined &&
-        this.clock.after(limit, () => raw.destroy(new PlatformError("timeout", "connection timed out")));
+      const giveUp = () => {
+        // Some networks let only short packets through by IPv6: a connection opens, and the server's certificate never comes.
+        if (raw.remoteAddress) this.#names.noteSilent(raw.remoteAddress);
+        raw.destroy(new PlatformError("timeout", "connection timed out"));
+      };
+      const timer = limit !== undefined && this.clock.after(limit, giveUp);
       const abort = () => raw.destroy(new PlatformError("aborted", "aborted"));
       signal?.addEventListener("abort", abort);
       const settle = () => {
@@ -152,8 +162,15 @@ export class NodeNet implements Net {
     return isMetered(this.machine);
   }
 
+  async follow(tell: () => void, end: AbortSignal): Promise<void> {
+    this.#followers.add(tell);
+    if (!end.aborted) await once(end, "abort");
+    this.#followers.delete(tell);
+  }
+
   stop(): void {
     this.#stopped = true;
+    this.#addresses.stop();
     for (const giveUp of this.#lookUps) giveUp(networkClosed());
     for (const listener of this.#listeners) void listener.close();
     for (const raw of this.#open) raw.destroy(networkClosed());
@@ -225,12 +242,26 @@ export class NodeNet implements Net {
     return this.files.open(path, "write");
   }
 
+  async #changeNetwork(): Promise<void> {
+    this.#names.forget();
+    // Node.js remembers what it is told, and a connection that is still being made has no address yet.
+    const lost = [...this.#open].filter(
+      (raw) => !raw.connecting && raw.localAddress && !this.#addresses.has(raw.localAddress),
+    );
+    const closed = lost.map((raw) => new Promise((resolve) => raw.once("close", resolve)));
+    for (const raw of lost) raw.destroy(new PlatformError("reset", "the network has changed"));
+    // Those who had these connections are told first that they have ended, and can then make new ones at once.
+    await Promise.all(closed);
+    await nextTurn();
+    for (const tell of this.#followers) tell();
+  }
+
   /** A look-up can't be cancelled, so `stop` only rejects the wait for it. */
   async #ask(host: string): Promise<LookupAddress[]> {
     const { promise: stopped, reject: giveUp } = Promise.withResolvers<never>();
     this.#lookUps.add(giveUp);
     try {
-      return await Promise.race([lookup(host, { all: true, verbatim: true }), stopped]);
+      return await Promise.race([this.#names.find(host), stopped]);
     } finally {
       this.#lookUps.delete(giveUp);
     }

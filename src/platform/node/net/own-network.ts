@@ -1,5 +1,4 @@
-import { lookup } from "node:dns";
-import { BlockList, isIP, type LookupFunction } from "node:net";
+import { BlockList, isIP } from "node:net";
 import { PlatformError } from "../../platform.ts";
 
 /** This computer, what is wired to it, and private networks. IPv4 addresses in IPv6 form are found too. */
@@ -24,16 +23,6 @@ for (const [network, bits] of [
 export function inOwnNetwork(address: string): boolean {
   return own.check(address, isIP(address) === 6 ? "ipv6" : "ipv4");
 }
-
-/** Looks names up as Node does, and gives only the addresses outside. */
-export const lookUpOutside: LookupFunction = (host, options, done) => {
-  lookup(host, { ...options, all: true }, (error, found) => {
-    const [first, ...others] = found?.filter(({ address }) => !inOwnNetwork(address)) ?? [];
-    if (!first) done(error ?? ownNetwork(host), "");
-    else if (options.all) done(null, [first, ...others]);
-    else done(null, first.address, first.family);
-  });
-};
 
 export function ownNetwork(host: string): PlatformError {
   return new PlatformError("outside", `in the user's own network: ${host}`);

@@ -1,0 +1,85 @@
+import dns from "node:dns/promises";
+import { createServer } from "node:http";
+import { syncBuiltinESMExports } from "node:module";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { WebSocketServer } from "ws";
+import { minutes, seconds, TestClock } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { ownAddresses } from "#test/own-addresses.ts";
+import { Desktop } from "../desktop/desktop.ts";
+import { NodeFiles } from "../files/files.ts";
+import { NodeHttp } from "./http.ts";
+import { Names } from "./names.ts";
+import { NodeNet } from "./net.ts";
+
+test("another network ends what was connected by an address that is gone, and what no longer answers", async () => {
+  const own = ownAddresses();
+  own.change("127.0.0.1");
+  const server = createServer().listen(0, "127.0.0.1");
+  const sockets = new WebSocketServer({ server, autoPong: false });
+  let answers = true;
+  sockets.on("connection", (socket) => socket.on("ping", () => answers && socket.pong()));
+  const clock = new TestClock();
+  const files = new NodeFiles(await emptyFolder());
+  const net = new NodeNet(clock, {}, files, Desktop.within(files.root).machine);
+  const http = new NodeHttp({ clock, files, net });
+  onTestFinished(async () => {
+    await http.close();
+    net.stop();
+    sockets.close();
+    server.close();
+  });
+  const told: string[] = [];
+  void net.follow(() => void told.push("another network"), new AbortController().signal);
+  const open = async () => {
+    const url = `ws://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const socket = await http.webSocket({ url, limits: { silence: minutes(1) }, onMessage() {} });
+    socket.closed().then(() => told.push("ended"));
+  };
+  const toldAfter = async (...addresses: string[]) => {
+    own.change(...addresses);
+    await clock.skip(seconds(10));
+    return told.splice(0);
+  };
+  await open();
+  expect(await toldAfter("127.0.0.1")).toEqual([]);
+  expect(await toldAfter("127.0.0.1", "192.0.2.7"), "as with a VPN").toEqual(["another network"]);
+  expect(await toldAfter("::ffff:127.0.0.1"), "the same one in another form").toEqual(["another network"]);
+  expect(await toldAfter("192.0.2.7")).toEqual(["ended", "another network"]);
+  await toldAfter("127.0.0.1");
+  await open();
+  answers = false;
+  expect(await toldAfter("127.0.0.1", "192.0.2.8")).toEqual(["another network", "ended"]);
+});
+
+test("all who wait for a name share one question, and an address that stays silent is tried last", async () => {
+  const asked = vi.spyOn(dns, "lookup") as unknown as ReturnType<typeof vi.fn>;
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    asked.mockRestore();
+    syncBuiltinESMExports();
+  });
+  const [six, four] = [
+    { address: "2001:db8::1", family: 6 },
+    { address: "192.0.2.1", family: 4 },
+  ];
+  const clock = new TestClock();
+  const names = new Names(clock);
+  asked.mockRejectedValueOnce(new Error("no network yet"));
+  await expect(names.find("relay.example")).rejects.toThrow("no network yet");
+  asked.mockResolvedValue([six, four]);
+  const found = await Promise.all([names.find("relay.example"), names.find("relay.example")]);
+  expect(found).toEqual([
+    [six, four],
+    [six, four],
+  ]);
+  names.noteSilent(six.address);
+  expect(await names.find("relay.example")).toEqual([four, six]);
+  expect(asked).toHaveBeenCalledTimes(2);
+  await clock.skip(minutes(1));
+  expect(await names.find("relay.example")).toEqual([four, six]);
+  names.forget();
+  expect(await names.find("relay.example")).toEqual([six, four]);
+  expect(asked).toHaveBeenCalledTimes(4);
+});

@@ -1,0 +1,52 @@
+import { BlockList, isIP } from "node:net";
+import { networkInterfaces } from "node:os";
+import { orNone } from "#core/or-none.ts";
+
+/** In milliseconds. A look takes a tenth of one. */
+const lookEvery = 1000;
+
+/**
+ * The addresses that this computer has itself. They change when it comes into another network, and when a VPN comes up or ends, of which
+ * systems have no common way to tell.
+ */
+export class OwnAddresses {
+  #present = presentAddresses() ?? [];
+  readonly #looks: NodeJS.Timeout;
+
+  constructor(private readonly changed: () => void) {
+    this.#looks = setInterval(() => this.#look(), lookEvery).unref();
+  }
+
+  /** Addresses of IPv4 are also found in the form that IPv6 has for them. */
+  has(address: string): boolean {
+    const present = new BlockList();
+    for (const one of this.#present) present.addAddress(one, kindOf(one));
+    return present.check(address, kindOf(address));
+  }
+
+  stop(): void {
+    clearInterval(this.#looks);
+  }
+
+  #look(): void {
+    const present = presentAddresses();
+    if (!present || String(present) === String(this.#present)) return;
+    this.#present = present;
+    this.changed();
+  }
+}
+
+/** None where the system doesn't tell. */
+function presentAddresses(): string[] | undefined {
+  const found = orNone(networkInterfaces);
+  return (
+    found &&
+    Object.values(found)
+      .flatMap((addresses = []) => addresses.map(({ address }) => address))
+      .sort()
+  );
+}
+
+function kindOf(address: string): "ipv4" | "ipv6" {
+  return isIP(address) === 6 ? "ipv6" : "ipv4";
+}
