@@ -43,14 +43,15 @@ function markedIn({ currentTarget }: MouseEvent): string | undefined {
 }
 
 /**
- * Whether a double click was on the text, or between two of its lines. What it has marked doesn't tell: beside the text, that is the
- * nearest word, and on the last half of a word's last letter, the space behind it.
+ * Whether a double click has marked some of the text on which it was, or between two of its lines. A finger marks nothing. What a mouse
+ * has marked doesn't tell where it was: beside the text, that is the nearest word, and on the last half of a word's last letter, the space
+ * behind it.
  */
 function isOnWords({ clientX: x, clientY: y, currentTarget: { ownerDocument } }: MouseEvent): boolean {
-  const marked = ownerDocument.getSelection()?.anchorNode;
-  if (!marked) return false;
+  const selection = ownerDocument.getSelection();
+  if (!selection?.anchorNode || selection.isCollapsed) return false;
   const words = ownerDocument.createRange();
-  words.selectNodeContents(marked);
+  words.selectNodeContents(selection.anchorNode);
   return [...words.getClientRects()].some(
     ({ left, right, top, bottom }) => left <= x && x <= right && top - 2 <= y && y <= bottom + 2,
   );

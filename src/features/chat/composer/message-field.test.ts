@@ -1,5 +1,7 @@
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { inChat } from "#test/at-home.ts";
+import { fingerOn } from "#test/finger.ts";
 import { gone } from "#test/window.ts";
 
 test("whatever was clicked, what is typed next goes into the message, and presses nothing again", {
@@ -66,6 +68,33 @@ test("whatever was clicked, what is typed next goes into the message, and presse
   await search.click();
   await page.keyboard.type("Bea");
   expect(await search.inputValue()).toBe("Bea");
+});
+
+test("on a laptop that is folded back, only a tap on a field brings up the keyboard, and two on words forward them", {
+  timeout: 120_000,
+}, async () => {
+  const { friend, page } = await inChat({ width: 1366, height: 768 });
+  const finger = await fingerOn(page);
+  const tap = async (target: Locator) => {
+    const { x = 0, y = 0, width = 0, height = 0 } = (await target.boundingBox()) ?? {};
+    await finger([x + width / 2, y + height / 2]);
+  };
+  const field = page.getByRole("textbox", { name: "Message", exact: true });
+  const hasCursor = () => field.evaluate((one) => one === document.activeElement);
+  friend.say("Good morning");
+  const message = page.getByTestId("message-list").getByText("Good morning");
+  await message.waitFor();
+
+  await field.press("Escape");
+  await gone(field);
+  await tap(page.getByTestId(`chat-${friend.chatId}`));
+  await message.waitFor();
+  expect(await hasCursor()).toBe(false);
+  await tap(field);
+  await expect.poll(hasCursor).toBe(true);
+
+  for (let taps = 0; taps < 2; taps++) await tap(message);
+  await page.getByRole("dialog", { name: "Forward to :Handles" }).waitFor();
 });
 
 test("whoever moves by keys keeps their place until they write, and turns the chat from its field", {

@@ -16,6 +16,9 @@ let last: Press | undefined;
 /** When the user has clicked, until they press a key. */
 let clickedAt: number | undefined;
 
+/** Whether the pointer that was pressed last is a finger. */
+let isFinger = false;
+
 /** Remembers each press, so that a menu lies where it was asked for. Returns a function that ends it. */
 export function followPresses(): () => void {
   const listening = new AbortController();
@@ -24,6 +27,7 @@ export function followPresses(): () => void {
     // Keys and screen readers click as well.
     if (type === "pointerdown" || type === "keydown")
       clickedAt = type === "pointerdown" ? timeStamp : undefined;
+    if (type === "pointerdown") isFinger = (event as PointerEvent).pointerType === "touch";
     // What is asked for in a menu lies where that one did.
     if (!(target instanceof Element) || target.closest("[data-at-press], [role=menu]")) return;
     if (event instanceof MouseEvent)
@@ -44,6 +48,11 @@ export function lastPress(): Press | undefined {
 /** Whether the user hasn't clicked since they pressed a key. What opens then shows where its cursor is. */
 export function lastWasKey(): boolean {
   return clickedAt === undefined;
+}
+
+/** Whether the last press of a pointer was a finger's. */
+export function lastWasFinger(): boolean {
+  return isFinger;
 }
 
 /** Whether a click asks for what opens now. What opens later comes unasked, maybe just when the user begins to write. */
