@@ -103,7 +103,7 @@ export function Reach({ covered, showsThrough = false, isPage = false, ...rest }
     if (covered || !ground.current || ground.current.contains(document.activeElement)) return;
     if (isWritingBeside(ground.current)) return;
     const before = last.current;
-    if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+    if (before instanceof HTMLElement) giveCursor(before);
     // Whoever comes back to marked text keeps it: a field would take it along.
     const keepsMark = before !== null && getSelection()?.isCollapsed === false;
     if (document.activeElement !== before && !keepsMark) begin();
@@ -199,4 +199,26 @@ export function focusGround(ground: HTMLElement): void {
     ground.addEventListener("blur", release, { once: true });
   }
   ground.focus({ preventScroll: true });
+}
+
+/**
+ * Gives the cursor to an element to which the user hasn't led it, as once what lay above has closed, or the row that had it is gone. What
+ * shouldn't be pressed by a key that was meant for something else asks `wasGivenCursor`.
+ */
+export function giveCursor(to: HTMLElement, how: FocusOptions = { preventScroll: true }): void {
+  to.focus(how);
+  if (document.activeElement !== to) return;
+  to.dataset.given = "true";
+  const leave = () => {
+    // Whoever looks into another window comes back to the same element.
+    if (document.activeElement === to) return;
+    delete to.dataset.given;
+    to.removeEventListener("blur", leave);
+  };
+  to.addEventListener("blur", leave);
+}
+
+/** Whether an element has the cursor by `giveCursor`, and neither its user has moved it since, nor a screen reader for them. */
+export function wasGivenCursor(element: Element): boolean {
+  return element.hasAttribute("data-given");
 }

@@ -7,7 +7,7 @@ import { ShareInArea } from "#features/sharing/share-in/share-in-area.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/choosers/tab-bar.tsx";
 import { lastWasKey } from "#ui/over/popups/last-press.tsx";
-import { focusGround, SightScope } from "#ui/reach.tsx";
+import { focusGround, giveCursor, SightScope } from "#ui/reach.tsx";
 import { useTyped } from "#ui/text/use-typing.tsx";
 import { TwoPaneScope, useWideWindow } from "#ui/two-pane.tsx";
 import { DetailPane } from "./detail-pane.tsx";
@@ -119,7 +119,7 @@ function useCursorAfterChat(open: string | undefined): RefObject<HTMLDivElement 
     const row = `[data-shown="true"] [data-chat="${CSS.escape(closed)}"]`;
     const elsewhere = last.current?.matches("[data-chat]") ? undefined : last.current;
     const element = list.current?.querySelector<HTMLElement>(row) ?? elsewhere;
-    element?.focus({ focusVisible: lastWasKey() });
+    if (element) giveCursor(element, { focusVisible: lastWasKey() });
     // Its row may have gone, as from the view of unread chats.
     const rows = list.current?.querySelector<HTMLElement>('[data-shown="true"] [data-scrolls]');
     if (rows && document.activeElement === document.body) focusGround(rows);

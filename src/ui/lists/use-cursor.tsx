@@ -10,6 +10,7 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import type { Words } from "../language/lang.ts";
+import { giveCursor } from "../reach.tsx";
 
 /** What lists and grids have in common. */
 export interface ItemsProps<Item> {
@@ -49,19 +50,18 @@ export function useCursor<Item>(
   const stop = near && (!cursor || place < near.from || place >= near.to) ? near.entry : place;
 
   // Looks in that item only: others may have sliders, which are always tab stops.
-  const focusItem = useCallback(
-    (index: number) => {
-      const inItem = `:scope > [aria-posinset="${index + 1}"] [tabindex="0"]`;
-      list.current?.querySelector<HTMLElement>(inItem)?.focus({ preventScroll: true });
-    },
+  const stopIn = useCallback(
+    (index: number) =>
+      list.current?.querySelector<HTMLElement>(`:scope > [aria-posinset="${index + 1}"] [tabindex="0"]`),
     [list],
   );
 
   // When the item with the cursor goes, the one that takes its place gets it.
   useLayoutEffect(() => {
     const lost = document.activeElement === document.body || document.activeElement?.closest("[inert]");
-    if (found < 0 && holdsCursor.current && lost) focusItem(stop);
-  }, [found, focusItem, stop]);
+    const next = found < 0 && holdsCursor.current && lost && stopIn(stop);
+    if (next) giveCursor(next);
+  }, [found, stop, stopIn]);
 
   function enter(index: number): void {
     holdsCursor.current = true;
@@ -80,7 +80,7 @@ export function useCursor<Item>(
         event.preventDefault();
         const index = Math.max(0, Math.min(stop + step, items.length - 1));
         flushSync(() => enter(index));
-        focusItem(index);
+        stopIn(index)?.focus({ preventScroll: true });
         reveal(index);
       },
       onBlur({ currentTarget, relatedTarget }: FocusEvent) {

@@ -16,7 +16,7 @@ import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { callPerson } from "../screen/call-buttons.tsx";
-import { useLedByKeys } from "../screen/use-led-by-keys.ts";
+import { ledKeys } from "../screen/led-keys.ts";
 import { isGroupPeer } from "./call-log.ts";
 import styles from "./call-row.module.css";
 import { type Bucket, bucketOf, callWhen, durationOrOutcome, outcomeLabel } from "./call-texts.ts";
@@ -40,7 +40,6 @@ export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
   const lang = useLang();
   const { bucket, chat, line, result, title, when } = useApp((app) => factsOf(app, entry, lang));
   const press = useLongPress(() => attempt(here, () => offerRemoval(here, entry, title)));
-  const keys = useLedByKeys();
   const callsBack = chat !== undefined && !chat.group;
 
   function open(): void {
@@ -64,7 +63,7 @@ export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
         aria-disabled={!chat}
         aria-description={callsBack ? lang.tx("Call back") : undefined}
         onClick={open}
-        {...(callsBack && keys)}
+        {...(callsBack && ledKeys)}
       >
         {chat ? <Avatar of={chat} size={46} /> : <IconOrb name="person" size={46} />}
         <span className={styles.lines}>

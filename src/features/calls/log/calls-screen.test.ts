@@ -135,12 +135,12 @@ test("no key rings again from a chat's header after a call, and a screen reader 
   await walkers.press("Enter");
   await page.getByTestId("chat-screen").getByText("Walkers").first().waitFor();
 
-  // It gives the cursor to what it clicks, and presses no key.
-  await page.getByRole("textbox", { name: "Message" }).focus();
+  // It gives the cursor to what its user has heard, from wherever that was, and passes on their keys.
   const asScreenReader = (row: HTMLElement) => {
+    (document.activeElement as HTMLElement).blur();
     row.focus();
-    row.click();
   };
   await page.getByTestId("call-row").last().getByRole("button").evaluate(asScreenReader);
+  await keyboard.press("Enter");
   await page.getByRole("button", { name: "End call" }).waitFor();
 }, 120_000);

@@ -6,7 +6,7 @@ import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { startGroupCall } from "../group/screen/call-flows.ts";
-import { useLedByKeys } from "./use-led-by-keys.ts";
+import { ledKeys } from "./led-keys.ts";
 
 /** Calls whom this chat is with. The call's screen comes by itself. */
 export async function callPerson(here: Place, conversation: Conversation, video: boolean): Promise<void> {
@@ -32,7 +32,6 @@ export function CallButtons({ conversation }: { conversation: Conversation }) {
 export function BothCalls({ conversation }: { conversation: Conversation }) {
   const here = usePlace();
   const call = useAction((video: boolean) => callPerson(here, conversation, video));
-  const keys = useLedByKeys();
   return [false, true].map((video) => (
     <IconButton
       key={String(video)}
@@ -42,7 +41,7 @@ export function BothCalls({ conversation }: { conversation: Conversation }) {
       style={{ color: "var(--icon-tone, var(--green))" }}
       data-testid={video ? "chat-call-video" : "chat-call-audio"}
       onClick={() => call.run(video)}
-      {...keys}
+      {...ledKeys}
     />
   ));
 }
