@@ -1,10 +1,13 @@
-import type { CSSProperties, ReactElement, ReactNode } from "react";
+import { type CSSProperties, createContext, type ReactElement, type ReactNode, useContext } from "react";
 import styles from "./app-bar.module.css";
 import { HomeMarkButton } from "./brand/home-mark-button.tsx";
 import { BackButton } from "./elements/buttons/back-button.tsx";
 import type { Words } from "./language/lang.ts";
 import { usePlace } from "./over/place-scope.tsx";
 import { Text, worded } from "./text/text.tsx";
+
+/** The id of the element with the page's title, by which the page is named. */
+export const PageTitle = createContext<string | undefined>(undefined);
 
 interface VelmuraAppBarProps {
   /** An element where it is more than a text, as a `FilterTitle` is. */
@@ -49,7 +52,7 @@ export function VelmuraAppBar({
     <header className={styles.bar} style={style} data-testid={testId}>
       <div className={styles.row} data-tall={tall}>
         {first && <div className={styles.leading}>{first}</div>}
-        <Title className={styles.title}>
+        <Title id={useContext(PageTitle)} className={styles.title}>
           {isWords(title) ? <Text {...worded(title)} maxLines={2} /> : title}
         </Title>
         {actions}

@@ -1,4 +1,5 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useId } from "react";
+import { PageTitle } from "./app-bar.tsx";
 import styles from "./page-scaffold.module.css";
 
 interface PageScaffoldProps {
@@ -16,10 +17,12 @@ interface PageScaffoldProps {
 
 /** A page whose bars stay where they are while the rest is scrolled. */
 export function PageScaffold({ appBar, bottomBar, column, children }: PageScaffoldProps) {
+  const title = useId();
   return (
     <div className={styles.page} data-column={column}>
-      {appBar}
-      <main className={styles.body} data-scrolls>
+      <PageTitle value={title}>{appBar}</PageTitle>
+      {/* Has the cursor when the page opens, and a screen reader then says its name. */}
+      <main className={styles.body} aria-labelledby={title} data-scrolls>
         {children}
       </main>
       {bottomBar}

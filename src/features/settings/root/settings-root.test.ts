@@ -25,9 +25,13 @@ test("keys alone lead from the dot to words that restore the account, and to a l
   await byKeys(page, page.getByTestId("header-menu"));
   await page.getByTestId("header-menu-settings-dot").waitFor();
   await byKeys(page, page.getByTestId("header-menu-settings"), { move: "ArrowDown" });
+  // A screen reader says where one is.
+  await page.getByRole("main", { name: "Settings" }).and(page.locator(":focus")).waitFor();
   await byKeys(page, settingsRow(page, "Account"));
   await byKeys(page, settingsRow(page, "Recovery phrase"));
   await byKeys(page, page.getByTestId("phrase-reveal"));
+  // It reads out what has the cursor.
+  await page.getByTestId("recovery-words").and(page.locator(":focus")).waitFor();
   const shown = page.getByRole("main").getByRole("listitem");
   await expect.poll(() => shown.count()).toBe(12);
   const words = (await shown.allInnerTexts()).map((text) => text.replace(/[^a-z]/g, "")).join(" ");
