@@ -211,7 +211,10 @@ test("without a pointer or a screen, one follows a conversation and answers it",
   await spoken.getByText("Bea: Look: https://example.org").waitFor();
   await field.fill("On my way");
   await field.press("Enter");
-  const own = row(/^You, On my way, \d+:\d\d [AP]M, Delivered$/);
+  await row(/^You, On my way, \d+:\d\d [AP]M, Delivered$/).waitFor();
+  const answer = friend.chat.messages.find(({ text }) => text === "On my way");
+  if (answer) await friend.app.messages.react(friend.chat, answer, "👍");
+  const own = row(/^You, On my way, 👍, /);
   await own.waitFor();
   friend.say("You moron");
   await spoken.getByText("Bea: New message").waitFor();
@@ -222,7 +225,10 @@ test("without a pointer or a screen, one follows a conversation and answers it",
   await page.keyboard.press("ArrowUp");
   await hasCursor(own);
   await page.keyboard.press("Enter");
-  await page.getByTestId("message-menu").waitFor();
+  const menu = page.getByRole("dialog", { name: "Message menu" });
+  await menu.and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Tab");
+  await hasCursor(menu.getByRole("button", { name: "👍" }));
   await page.keyboard.press("Escape");
   await gone(page.getByTestId("message-menu"));
   await hasCursor(own);
@@ -243,9 +249,15 @@ test("without a pointer or a screen, one follows a conversation and answers it",
   await page.getByTestId("search-text-field").fill("look");
   await page.keyboard.press("Enter");
   await found.getByText("Bea, Look: https://example.org").waitFor({ state: "attached" });
+  for (const key of ["Tab", "Tab"]) await page.keyboard.press(key);
+  await hasCursor(row(/^Bea, Look: /));
   const look = friend.chat.messages.find(({ text }) => text.startsWith("Look"));
   if (look) await friend.app.messages.unsend(friend.chat, look);
   await expect.poll(() => found.textContent(), soon).not.toContain("example.org");
+
+  // The row of the chat that is open leads into it.
+  await page.getByTestId(`chat-${friend.chatId}`).getByRole("button").press("Enter");
+  await hasCursor(field);
 });
 
 test("at the beginning of a long chat, the date covers no message", async () => {

@@ -9,7 +9,7 @@ import {
   useMemo,
   useReducer,
 } from "react";
-import { type DisplayRow, rowKey } from "#records/media/media-album.ts";
+import { type DisplayRow, messagesOf, rowKey } from "#records/media/media-album.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -47,7 +47,11 @@ function Rows() {
   const [held, hold] = useHeldRow();
   const drawing = scroller.plan(list.rows);
   const { rows, keys, from, to, below, lowest } = drawing;
-  const near = { from, to, entry: lowest };
+  // After a search, Tab leads to what was found.
+  const hit = useVisit(({ hits }) => hits.currentId);
+  const isHit = (row: DisplayRow) => messagesOf(row).some(({ id }) => id === hit);
+  const found = hit === undefined ? -1 : rows.slice(from, to).findIndex(isHit);
+  const near = { from, to, entry: found < 0 ? lowest : from + found };
   const { stop, listProps, itemProps } = useCursor(scroller.rows, { items: rows, keyOf: rowKey, near });
 
   useLayoutEffect(() => {

@@ -17,7 +17,7 @@ export class Hits {
 
   constructor(private readonly visit: Visit) {}
 
-  get #currentId(): string | undefined {
+  get currentId(): string | undefined {
     return this.all[this.hitIndex]?.id;
   }
 
@@ -31,7 +31,7 @@ export class Hits {
     if (found.length === 0) return;
     const { app, clock, list } = this.visit;
     this.#set(found.toSorted((a, b) => compareMessages(a, b, app.chatHistory.messageOrder)));
-    this.#blink = clock.every(blink, () => list.highlight(list.highlightId ? undefined : this.#currentId));
+    this.#blink = clock.every(blink, () => list.highlight(list.highlightId ? undefined : this.currentId));
     await this.#goToHit();
   }
 
@@ -67,10 +67,10 @@ export class Hits {
 
   async #goToHit(): Promise<void> {
     const { list } = this.visit;
-    const id = this.#currentId;
+    const id = this.currentId;
     if (id === undefined) return;
     // The user may step to another hit while older pages are loading.
-    const passed = () => id !== this.#currentId;
+    const passed = () => id !== this.currentId;
     const here = await list.loadUntil(() => passed() || this.#isKnown(id));
     if (here && !passed()) await list.jumpToMessage(id);
   }

@@ -94,7 +94,10 @@ function PopupMenu({ below, name, entries, className = "", close }: PopupMenuPro
   );
 }
 
-/** The keys of a menu: arrows and first letters lead through its buttons, and Escape and Tab close it. */
+/**
+ * The keys of a menu: arrows and first letters lead through its buttons, and Escape closes it. So does Tab, but not where a screen reader
+ * calls it a dialog: there, Tab leads on.
+ */
 export function pressInMenu(event: KeyboardEvent<HTMLElement>, close: (() => void) | undefined): void {
   const isTyped = (event.target as Element).matches("input, textarea");
   if (isTyped || event.ctrlKey || event.metaKey || event.altKey) return;
@@ -103,7 +106,8 @@ export function pressInMenu(event: KeyboardEvent<HTMLElement>, close: (() => voi
   const to = (index: number) => all.at(index % all.length)?.focus();
   const startsWith = (item: HTMLButtonElement) =>
     item.textContent?.toLowerCase().startsWith(event.key.toLowerCase());
-  if (event.key === "Escape" || event.key === "Tab") close?.();
+  const isMenu = event.currentTarget.matches("[role=menu]");
+  if (event.key === "Escape" || (event.key === "Tab" && isMenu)) close?.();
   else if (event.key === "ArrowDown") to(at + 1);
   else if (event.key === "ArrowUp") to(Math.max(at, 0) - 1);
   else if (event.key === "Home") to(0);

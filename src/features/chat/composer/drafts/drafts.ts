@@ -43,6 +43,11 @@ export class Drafts {
     });
   }
 
+  /** Gives the cursor to the field of an open chat. */
+  focus(chat: string): void {
+    this.#inFields.get(chat)?.focus();
+  }
+
   /** Takes back a text that wasn't sent. The user may have left its chat since, or come back to it. */
   takeBack(chat: string, unsent: TakenBack): void {
     const field = this.#inFields.get(chat);

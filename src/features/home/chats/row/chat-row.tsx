@@ -57,9 +57,14 @@ export const ChatRow = memo(function ChatRow({
   }
 
   /** Opens the chat, or its picture: a button can't hold another. The keyboard reaches the picture from the header of the chat. */
-  function tap({ target }: MouseEvent): void {
-    if (!(target as Element).closest("[data-avatar]")) open();
-    else attempt(here, () => openHandleAvatar(here, chat, (replyTo) => open({ replyTo })));
+  function tap({ detail, target }: MouseEvent): void {
+    if ((target as Element).closest("[data-avatar]"))
+      attempt(here, () => openHandleAvatar(here, chat, (replyTo) => open({ replyTo })));
+    else {
+      open();
+      // Keys and screen readers click without a count. Where the chat is open already, nothing else follows.
+      if (detail === 0) here.app.home.drafts.focus(row.id);
+    }
   }
 
   return (
