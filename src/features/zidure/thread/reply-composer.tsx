@@ -42,9 +42,12 @@ export function ReplyComposer({
 }: ReplyComposerProps) {
   const here = usePlace();
   const write = useRef<HTMLDivElement>(null);
-  // Whoever comes back from their chats goes on with their reply.
-  useTyped(() => write.current?.querySelector("textarea")?.focus({ preventScroll: true }));
   const { answers: target, asVoice, words } = written;
+  // Whoever comes back from their chats goes on with their reply. Until one is begun, the space bar turns the page.
+  useTyped((letter) => {
+    if (letter === " " && !words) return;
+    write.current?.querySelector("textarea")?.focus({ preventScroll: true });
+  });
 
   const send = useAction(async () => {
     const reply = words.trim();

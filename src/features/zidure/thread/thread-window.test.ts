@@ -84,4 +84,23 @@ test("a post of somebody else is liked and answered, and its author sees both", 
     { body: "Then stay in!", parent: post, voice: undefined },
     { body: "Or swim", parent: post, voice: { handle: "ana" } },
   ]);
+
+  // Whoever reads a long post turns its page with the space bar.
+  const long = { title: "Weather", form: "chapter" } as const;
+  expect(await bea.posting.postPublic(home, "It may rain.\n\n".repeat(60), long)).toBeUndefined();
+  await page.keyboard.press("Escape");
+  await page.getByTestId("v4-tab-1").click();
+  // A load that had begun before may know nothing of it.
+  await inWindow(page, async (app) => {
+    const feed = app.zidure.home.feed("chapter");
+    await app.until(() => !feed.loading);
+    await feed.reload();
+  });
+  await page.getByText("It may rain.", { exact: true }).first().click();
+  await title.waitFor();
+  const heading = page.getByTestId("thread-page-list").getByText("Weather", { exact: true });
+  const top = async () => (await heading.boundingBox())?.y ?? 0;
+  const before = await top();
+  await page.keyboard.press("Space");
+  await expect.poll(async () => (await field.inputValue()) || (await top()) < before).toBe(true);
 });
