@@ -17,10 +17,16 @@ export function apart({ title = "", words }: Unposted): { readonly title: string
  */
 export class UnpostedWords extends ChangeNotifier {
   constructor(
-    /** The first is in the field. Others wait until that has room for them. */
+    /** The first is in the field. Others wait until that is opened anew with nothing in it. */
     private readonly fields: WrittenWords<readonly Unposted[]>,
   ) {
     super();
+  }
+
+  /** The field comes to the screen. What is refused from now on stays out of it, or the next Enter would send that. */
+  opened(field: string): void {
+    const written = this.#written(field);
+    this.#keep(field, written.length > 0 ? written : [nothing]);
   }
 
   of(field: string): Unposted {
@@ -39,23 +45,17 @@ export class UnpostedWords extends ChangeNotifier {
       words: words.startsWith(sent.words) ? words.slice(sent.words.length) : words,
       answers: answers?.id === sent.answers?.id ? undefined : answers,
     });
-    const [, ...waiting] = this.fields.get(field) ?? [];
-    if (waiting.length > 0 && !this.of(field).words.trim()) this.#keep(field, waiting);
   }
 
-  /** Puts words back that weren't posted. Where something else is being written by now, they wait beside it. */
+  /** Puts words back that weren't posted. Where the field is open, they wait beside it. */
   refused(field: string, sent: Unposted): void {
     const kept = this.fields.get(field) ?? [];
-    if (kept.some(({ words }) => words.includes(sent.words))) return;
-    this.#keep(field, this.of(field).words.trim() ? [...kept, sent] : [sent, ...kept.slice(1)]);
+    if (!kept.some(({ words }) => words.includes(sent.words))) this.#keep(field, [...kept, sent]);
   }
 
-  /** The field leaves the screen, or begins anew. What has no words says nothing. */
+  /** The field leaves the screen, or begins anew. */
   left(field: string): void {
-    this.#keep(
-      field,
-      (this.fields.get(field) ?? []).filter(({ words }) => words.trim()),
-    );
+    this.#keep(field, this.#written(field));
   }
 
   /** The user doesn't want them any more, or has them elsewhere. */
@@ -69,6 +69,11 @@ export class UnpostedWords extends ChangeNotifier {
   clear(): void {
     this.fields.clear();
     this.changed();
+  }
+
+  /** What has no words says nothing. */
+  #written(field: string): readonly Unposted[] {
+    return (this.fields.get(field) ?? []).filter(({ words }) => words.trim());
   }
 
   #keep(field: string, all: readonly Unposted[]): void {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { minutes } from "#test/clock.ts";
+import { hours, minutes } from "#test/clock.ts";
 import type { Phone } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/zidure/public-phones.ts";
 
@@ -65,6 +65,55 @@ test("the words of a refused reply to a Vazad are back where that is answered", 
   expect(await ben.posts.loadPublicPosts(id)).toBeUndefined();
   expect(ben.front.unposted.of(`vazad/${parent}`)).toMatchObject({ words: "Which one?", asVoice: true });
 });
+
+test("a reply that was let in and that its author then deleted doesn't come back as a refused one", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const { id } = profileOf(a);
+  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const reply = await waitingReply(a, b, { asVoice: false });
+  b.screen.allowed = true;
+  expect(await ana.moderation.reviewPublic(id, reply.id, true)).toBeUndefined();
+  expect(await ben.moderation.removeOwnPublic(id, reply)).toBeUndefined();
+  await b.clock.settle();
+  expect([ben.pending.pendingPublic.size, b.screen.texts]).toEqual([0, []]);
+  expect(ben.front.unposted.of(`reply/${reply.parent}`).words).toBe("");
+});
+
+test("a refused reply keeps its @handle when that has moved to new words meanwhile", async () => {
+  const pin = "246813";
+  const [a, b] = await publicPhones("ana", "ben");
+  const { id } = profileOf(a);
+  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  expect(await b.app.accountPin.setVelmuraPin(pin)).toBeUndefined();
+  const reply = await waitingReply(a, b, { asVoice: true });
+  await b.clock.jump(hours(73));
+  await b.app.devices.refreshDevices();
+  const { newWords } = b.app;
+  expect(await newWords.requestRotation(newWords.newWordsForRotation(), pin)).toBeUndefined();
+  await b.clock.jump(hours(24.1));
+  await b.clock.skip(minutes(3));
+  await b.clock.jump(hours(73));
+  await b.clock.skip(minutes(3));
+  expect(await ben.profile.loadMyVoice({ force: true })).toMatchObject({ handle: "ben" });
+  expect(ben.keys.isVoices(reply.pn)).toBe(false);
+  expect(await ana.moderation.reviewPublic(id, reply.id, false)).toBeUndefined();
+  expect(await ben.posts.loadPublicPosts(id)).toBeUndefined();
+  const words = ben.front.unposted.of(`reply/${reply.parent}`);
+  expect(words).toMatchObject({ words: "Why?", asVoice: true });
+});
+
+/** What the second one has answered in the profile of the first one, who looks at each reply before others see it. */
+async function waitingReply(a: Phone, b: Phone, { asVoice }: { asVoice: boolean }) {
+  const { id } = profileOf(a);
+  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  expect(await ana.moderation.setReviewMode(id, "all")).toBeUndefined();
+  expect(await ana.posting.postPublic(id, "Ask me", { form: "clip" })).toBeUndefined();
+  expect(await ben.follows.attunePublic(profileOf(a))).toBeUndefined();
+  expect(await ben.posts.loadPublicPosts(id)).toBeUndefined();
+  const parent = ben.posts.of(id)[0]?.id;
+  expect(await ben.posting.postPublic(id, "Why?", { parent, asVoice })).toBeUndefined();
+  return ben.pending.pendingPublic.get(id)?.[0] ?? expect.fail("it doesn't wait");
+}
 
 test("what was deleted doesn't come back with the late answer to an earlier refresh", async () => {
   const [a] = await publicPhones("ana");

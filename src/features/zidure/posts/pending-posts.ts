@@ -62,13 +62,14 @@ export class PendingPosts extends Keeper {
   async #isDecided(echo: string, post: EchoPost): Promise<boolean> {
     const { log, zidure } = this.app;
     // Only its author asks for it.
-    const author = zidure.as(echo, { voice: zidure.keys.isVoices(post.pn) });
+    const author = zidure.as(echo, { voice: post.voice !== undefined });
     if (!author) return false;
     try {
       const status = await author.ask((api, token) => api.postStatus(echo, post.id, token));
       if (status === "pending") return false;
       if (status === "live") log("echo", "pending_approved");
-      if (status === "rejected" || status === "removed") {
+      // What is "removed" had been let in, and it may be its author who has deleted it since.
+      if (status === "rejected") {
         this.#keepWords(echo, post);
         this.#tellRejected(echo, post);
         log("echo", "pending_rejected");
@@ -83,8 +84,8 @@ export class PendingPosts extends Keeper {
    * Keeps the words of a post that wasn't let in, since they are nowhere else. They go back into the field in which they were written, and so
    * never out under another name: whoever has read them would know whose mark it was.
    */
-  #keepWords(echo: string, { body, parent, pn, title }: EchoPost): void {
-    const { front, keys, posts } = this.app.zidure;
+  #keepWords(echo: string, { body, parent, title, voice }: EchoPost): void {
+    const { front, posts } = this.app.zidure;
     const root = parent && posts.threadRootOf(echo, parent);
     const target = parent ? posts.find(echo, parent) : undefined;
     const thread = target && EchoPost.isFlash(target) ? `vazad/${parent}` : `reply/${root}`;
@@ -92,7 +93,8 @@ export class PendingPosts extends Keeper {
     front.unposted.refused(parent ? thread : echo, {
       words: title ? `${title}\n\n${body}` : body,
       title,
-      asVoice: keys.isVoices(pn),
+      // The key won't tell: an @handle has another one after a move to new words.
+      asVoice: voice !== undefined,
       answers: answered && { id: answered.id, tag: EchoPost.tag(answered), voice: answered.voice },
     });
   }

@@ -13,7 +13,10 @@ export function useShortPost(name: string, most: number) {
   const here = usePlace();
   const { unposted } = here.app.zidure.front;
   const written = useDraft(unposted, () => unposted.of(name));
-  useEffect(() => () => unposted.left(name), [name, unposted]);
+  useEffect(() => {
+    unposted.opened(name);
+    return () => unposted.left(name);
+  }, [name, unposted]);
   return {
     written,
     /** For the `TextField` in which they are written. */

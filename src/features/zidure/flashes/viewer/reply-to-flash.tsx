@@ -1,4 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
+import type { Unposted } from "#records/zidure/unposted.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { thinkTwice } from "#ui/over/dialogs/think-twice.ts";
 import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
@@ -20,10 +21,9 @@ export async function replyToFlash(here: Place, { id, voice }: Flash): Promise<v
   if (!(await showCreateHandle(here))) return;
   while (!here.gone) {
     const title = ["Reply to @{0}", voice.handle] as const;
-    const isSent = await showVelmuraSheet<AskProps, boolean>(here, AskReply, { name }, { title });
-    const written = front.unposted.of(name);
-    const words = written.words.trim();
-    if (!isSent || !words || here.gone) return;
+    const written = await showVelmuraSheet<AskProps, Unposted>(here, AskReply, { name }, { title });
+    const words = written?.words.trim();
+    if (!written || !words || here.gone) return;
     if (!(await thinkTwice(here, words, "echo_post")) || here.gone) continue;
     const refusal = await posting.postPublic(voice.id, words, { parent: id, asVoice: true });
     if (refusal) {
@@ -43,8 +43,9 @@ interface AskProps {
   name: string;
 }
 
-function AskReply({ close, name }: AskProps & PageProps<boolean>) {
-  const { field } = useShortPost(name, longestReply);
+/** Gives what is to be sent. */
+function AskReply({ close, name }: AskProps & PageProps<Unposted>) {
+  const { field, written } = useShortPost(name, longestReply);
   return (
     <div className={styles.asking}>
       <TextField
@@ -58,7 +59,7 @@ function AskReply({ close, name }: AskProps & PageProps<boolean>) {
       />
       <Text as="p">It is posted under the Vazad as your @handle.</Text>
       <VelmuraButtonBar fullWidth>
-        <VelmuraButton label="Send" testId="v4-flash-reply-send" onPressed={() => close(true)} />
+        <VelmuraButton label="Send" testId="v4-flash-reply-send" onPressed={() => close(written)} />
       </VelmuraButtonBar>
     </div>
   );
