@@ -1,4 +1,5 @@
 import { useMemo, useState } from "react";
+import { searchable } from "#core/searchable.ts";
 import type { CallLogEntry } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
@@ -38,11 +39,11 @@ function CallList({ spotlight, isLit, search, onSearch }: CallsViewProps) {
   const [{ filter, since }, narrow] = useState({ filter: 0, since: spotlight });
   // The filter could hide the call that is to be shown.
   if (since !== spotlight) narrow({ filter: 0, since: spotlight });
-  const wanted = search.trim().toLowerCase();
+  const wanted = searchable(search.trim());
   // Wrapped, so that it is compared as a list and not by its items: an entry is corrected in place.
   const { entries } = useApp(({ calls }) => ({ entries: calls.log.entries }));
   const found = useApp(({ calls }) =>
-    entries.filter(({ peer }) => !wanted || calls.log.nameOf(peer).toLowerCase().includes(wanted)),
+    entries.filter(({ peer }) => !wanted || searchable(calls.log.nameOf(peer)).includes(wanted)),
   );
   const inBucket = (bucket: Bucket | undefined) =>
     found.filter((call) => !bucket || bucketOf(call) === bucket);

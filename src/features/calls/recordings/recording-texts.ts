@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { searchable } from "#core/searchable.ts";
 import { type CallRecording, ofCall } from "#records/calls/call-recording.ts";
 import { groupConversationId } from "#records/group.ts";
 import type { Lang } from "#ui/language/lang.ts";
@@ -13,12 +14,12 @@ export interface RecordsQuery {
 /** The names of the recordings that are looked for, the newest first. */
 export function recordingsFor(app: AppState, { onlyCall, search }: RecordsQuery): string[] {
   const { recordings } = app.calls;
-  const wanted = search.trim().toLowerCase();
+  const wanted = searchable(search.trim());
   const known = new Map<string, boolean>();
   const matches = (recording: CallRecording) => {
     if (!wanted) return true;
     const who = recording.group?.gid ?? recording.peer ?? "";
-    const isMeant = known.get(who) ?? chatNameOf(app, recording)?.toLowerCase().includes(wanted) ?? false;
+    const isMeant = known.get(who) ?? searchable(chatNameOf(app, recording) ?? "").includes(wanted);
     known.set(who, isMeant);
     return isMeant;
   };

@@ -1,4 +1,5 @@
 import { useMemo, useState } from "react";
+import { searchable } from "#core/searchable.ts";
 import type { DataItem } from "#records/cards/data-item.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { type DataGroup, groupsOf, type HubSort } from "./grouping.ts";
@@ -57,8 +58,9 @@ export function useDataHub(request?: DataPickRequest): DataHubController {
   const sort = scope !== undefined && choices.sort === "handle" ? "date" : choices.sort;
 
   const lists = useMemo(() => {
+    const name = searchable(query);
     const named = conversations.all
-      .filter(({ contact }) => query && contacts.contactDisplay(contact).toLowerCase().includes(query))
+      .filter(({ contact }) => name && searchable(contacts.contactDisplay(contact)).includes(name))
       .map(({ contact }) => contact.id);
     return sift(all, { named: new Set(named), query, request, scope });
   }, [all, contacts, conversations, query, request, scope]);

@@ -16,6 +16,9 @@ test("Enter takes whoever is called what was typed, and a stranger of that name 
     ["o’br", [":Cobra", ":Eve O’Brien"], ":Eve O’Brien"],
     ["work", [":Network", ":Dan (work)"], ":Dan (work),:Network"],
     ["मीरा", [":समीरा", ":मीरा जी"], ":मीरा जी,:समीरा"],
+    ["jose", [":José", ":Josefa", ":Jose"], ":Jose,:Josefa,:José"],
+    ["josé", [":Jose", ":Marie-José"], ":Marie-José,:Jose"],
+    ["मर", [":मीरा"], ""],
     ["", [stranger, ":Bea"], `${stranger},:Bea`],
   ] as const;
   for (const [typed, names, found] of cases) expect(search(typed, ...names)).toBe(found);

@@ -1,3 +1,4 @@
+import { searchable } from "#core/searchable.ts";
 import type { CommunityInfo } from "#records/zidure/communities/community-info.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { byMembers } from "../communities/lists/listed.ts";
@@ -9,13 +10,13 @@ export function v4SearchWords(query: string): string {
 
 /** How well any of the names fits: 4 is the same, 3 begins so, 2 has a word that does, 1 has it somewhere, and 0 hasn't. */
 export function v4NameMatch(query: string, names: readonly string[]): number {
-  const wanted = v4SearchWords(query).toLowerCase();
+  const wanted = searchable(v4SearchWords(query));
   if (wanted === "") return 0;
   const joined = withoutSpaces(wanted);
   return Math.max(
     0,
     ...names.map((written) => {
-      const name = written.toLowerCase().trim();
+      const name = searchable(written).trim();
       const whole = withoutSpaces(name);
       if (name === "") return 0;
       if (name === wanted || whole === joined) return 4;

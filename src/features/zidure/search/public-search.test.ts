@@ -101,6 +101,7 @@ test.each([
   ["daily news", ["DailyNews"], 4],
   ["(", ["(a"], 3],
   ["news", ["new"], 0],
+  ["jose", ["José"], 4],
 ])("how well %j fits %j", (query, names, score) => {
   expect(v4NameMatch(query, names)).toBe(score);
 });

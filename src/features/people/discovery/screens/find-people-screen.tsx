@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { searchable } from "#core/searchable.ts";
 import { DiscoveryError } from "#net/api/relay-errors.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
@@ -196,10 +197,10 @@ function noteOf(error: unknown): Note {
 }
 
 function matches({ knownAs = "", name, number }: FoundPerson, query: string): boolean {
-  const wanted = query.trim().toLowerCase();
+  const wanted = searchable(query.trim());
   const digits = query.replace(/\D/g, "");
   return (
-    [name, knownAs].some((one) => one.toLowerCase().includes(wanted)) ||
+    [name, knownAs].some((one) => searchable(one).includes(wanted)) ||
     (digits !== "" && number.includes(digits))
   );
 }
