@@ -43,7 +43,8 @@ interface TextFieldProps {
   lengthOf?: ((text: string) => number) | undefined;
   /** What the field makes of a change, where it doesn't take every sign. The cursor stays where the user writes. */
   limit?: ((old: string, typed: string) => string) | undefined;
-  disabled?: boolean;
+  /** While its form is checked, say. It keeps the cursor, which a disabled field would lose. */
+  readOnly?: boolean;
   /** Hides what is written. */
   obscure?: boolean;
   /** For codes and the like, which no dictionary knows. */
@@ -73,7 +74,7 @@ export function TextField({
   maxLength,
   lengthOf = (text) => text.length,
   limit,
-  disabled = false,
+  readOnly = false,
   obscure = false,
   plain = obscure,
   keyboardType = "text",
@@ -141,7 +142,7 @@ export function TextField({
     // An empty field, and one with an icon in it, go the way of the page.
     dir: value && !leading ? ("auto" as const) : undefined,
     maxLength: maxLength && unitsFor(maxLength),
-    disabled,
+    readOnly,
     inputMode: keyboardType,
     autoCapitalize: capitalization,
     autoCorrect: plain ? "off" : "on",

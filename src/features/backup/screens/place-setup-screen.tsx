@@ -114,7 +114,7 @@ export function PlaceSetupScreen({
             hint={hint}
             value={entries[key] ?? ""}
             onChange={(text) => enter(key, text)}
-            disabled={add.busy}
+            readOnly={add.busy}
             obscure={secret && lines === 1}
             plain
             minLines={lines}

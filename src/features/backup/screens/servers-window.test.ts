@@ -54,8 +54,10 @@ test.skipIf(!hasServers)(
     await old.getByText("Without TLS the password travels in the clear").waitFor();
     await shown(old, "2-refused");
     expect(await accessibilityFaults(old)).toEqual([]);
+    // The cursor is still in the password.
+    await old.keyboard.press("Control+A");
+    await old.keyboard.type("pw");
     await old.getByTestId("place-field-url").fill(`${secured.url}/backups`);
-    await old.getByTestId("place-field-pw").fill("pw");
     await old.getByTestId("place-add").click();
     await old.getByText("backups go there every week").waitFor();
 

@@ -60,7 +60,7 @@ export function ReviewScreen({ close }: PageProps) {
       ) : (
         <>
           <Labelled label={question}>
-            <Stars rating={rating} onChange={rate} disabled={send.busy} />
+            <Stars rating={rating} onChange={(stars) => send.busy || rate(stars)} />
           </Labelled>
           <CountedField
             name="Your review (optional)"
@@ -70,7 +70,7 @@ export function ReviewScreen({ close }: PageProps) {
             minLines={3}
             maxLines={6}
             maxLength={mostInPost.feedback}
-            disabled={send.busy}
+            readOnly={send.busy}
           />
           <SendRow label="Submit" error={error} send={send} />
         </>
@@ -82,11 +82,10 @@ export function ReviewScreen({ close }: PageProps) {
 interface StarsProps {
   rating: number;
   onChange: (rating: number) => void;
-  disabled: boolean;
 }
 
 /** Radio buttons lie unseen above the stars, so that the arrow keys work and screen readers know them. */
-function Stars({ rating, onChange, disabled }: StarsProps) {
+function Stars({ rating, onChange }: StarsProps) {
   const lang = useLang();
   const name = useId();
   return (
@@ -99,7 +98,6 @@ function Stars({ rating, onChange, disabled }: StarsProps) {
             name={name}
             aria-label={lang.plural(stars, "1 star", `${stars} stars`)}
             checked={rating === stars}
-            disabled={disabled}
             onChange={() => onChange(stars)}
           />
         </span>

@@ -61,7 +61,7 @@ export function SupportTicketScreen({ close }: PageProps) {
               value={category}
               options={categories}
               labelOf={(key) => categoryLabels.get(key) ?? verbatim(key)}
-              onChanged={busy ? undefined : (category) => write({ category })}
+              onChanged={(category) => busy || write({ category })}
             />
           </Labelled>
           <CountedField
@@ -69,7 +69,7 @@ export function SupportTicketScreen({ close }: PageProps) {
             value={title}
             onChange={(title) => write({ title })}
             maxLength={mostInPost.title}
-            disabled={busy}
+            readOnly={busy}
           />
           <CountedField
             name="What happened, and what you expected"
@@ -78,9 +78,9 @@ export function SupportTicketScreen({ close }: PageProps) {
             minLines={4}
             maxLines={10}
             maxLength={mostInPost.body}
-            disabled={busy}
+            readOnly={busy}
           />
-          <AttachSwitch value={attach} onChanged={busy ? undefined : (attach) => write({ attach })} />
+          <AttachSwitch value={attach} onChanged={(attach) => busy || write({ attach })} />
           <SendRow label="Send to support" error={error} send={send} />
           <SupportPageLink />
         </>
@@ -94,7 +94,7 @@ function useBoardMeta(): BoardMeta {
   return useRead(() => board.meta(), [board]).value ?? defaultBoardMeta;
 }
 
-function AttachSwitch(attach: { value: boolean; onChanged: ((value: boolean) => void) | undefined }) {
+function AttachSwitch(attach: { value: boolean; onChanged: (value: boolean) => void }) {
   const here = usePlace();
   const previewLog = useAction(async () => {
     const log = await here.app.program.platform.eventLog.export();

@@ -118,7 +118,7 @@ function AddByHand({ close }: { close: () => void }) {
         leading={<Icon name="badge" size={18} />}
         capitalization="words"
         // What is typed while the relay is asked would be lost: the sheet closes with the answer.
-        disabled={busy}
+        readOnly={busy}
         className={styles.field}
         testId="add-contact-label"
       />

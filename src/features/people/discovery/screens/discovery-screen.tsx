@@ -141,7 +141,7 @@ export function DiscoveryScreen({ firstRun, close }: { firstRun: boolean } & Pag
         <VelmuraSwitchTile
           title="People who have my number can find me"
           value={on}
-          onChanged={save.busy ? undefined : turn}
+          onChanged={(on) => save.busy || turn(on)}
           contentPadding={0}
         />
         {on && readSims.busy && (

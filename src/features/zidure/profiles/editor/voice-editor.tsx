@@ -112,7 +112,7 @@ function Fields({ edited: { change, error, form, pick, save } }: { edited: Form 
             limit={(_, typed) => typed.replace(/[^A-Za-z0-9_]/g, "")}
             maxLength={24}
             plain
-            disabled={busy}
+            readOnly={busy}
             testId="voice-handle"
           />
           <Text as="p" className={styles.note}>
@@ -127,7 +127,7 @@ function Fields({ edited: { change, error, form, pick, save } }: { edited: Form 
           onChange={(name) => change({ name })}
           maxLength={48}
           capitalization="words"
-          disabled={busy}
+          readOnly={busy}
           testId="voice-name"
         />
       </Labelled>
@@ -139,7 +139,7 @@ function Fields({ edited: { change, error, form, pick, save } }: { edited: Form 
           maxLines={2}
           maxLength={140}
           capitalization="sentences"
-          disabled={busy}
+          readOnly={busy}
           testId="voice-bio"
         />
       </Labelled>
@@ -147,7 +147,7 @@ function Fields({ edited: { change, error, form, pick, save } }: { edited: Form 
         title="Message requests"
         subtitle="People who follow your profile can ask to talk in Velmura. You see each request under Notifications and choose."
         value={requests}
-        onChanged={busy ? undefined : (requests) => change({ requests })}
+        onChanged={(requests) => busy || change({ requests })}
         contentPadding="4px 0"
         testId="voice-dm"
       />

@@ -176,7 +176,7 @@ export function V4ProfileSetup({ onDone, begun }: V4ProfileSetupProps) {
           limit={(_, typed) => typed.toLowerCase().replace(/[^a-z0-9_]/g, "")}
           maxLength={24}
           plain
-          disabled={voice !== undefined}
+          readOnly={voice !== undefined}
           testId="v4-profile-handle"
         />
       </Labelled>

@@ -78,7 +78,7 @@ export function PostComposer({ close, ...options }: VaroDraftOptions & PageProps
               value={title}
               onChange={(next) => draft.entitle(next)}
               maxLength={longestTitle}
-              disabled={busy}
+              readOnly={busy}
               capitalization="sentences"
               className={styles.title}
               testId="echo-title"
