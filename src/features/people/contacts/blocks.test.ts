@@ -95,6 +95,25 @@ test("so does what they write after both the block and its end, and nothing from
     expect((await storedAt(phone, a)).map(({ text }) => text)).toEqual(["before", "after"]);
 });
 
+test("a computer that was off gets all that somebody had written before they were blocked", async () => {
+  const { a, b } = await friends();
+  const laptop = await b.another();
+  const gid = await makeGroup(b, [a]);
+  await a.clock.skip(minutes(1));
+  await laptop.stop();
+  const texts = Array.from({ length: 15 }, (_, count) => `${count}`);
+  for (const text of texts) await say(a, b, text);
+  await a.app.outgoing.sendMessage(groupChat(a, gid), "to all");
+  await a.clock.skip(minutes(1));
+  await b.app.blocks.setBlocked(idOf(a), true);
+  await a.clock.skip(minutes(1));
+  await laptop.start();
+  await a.clock.skip(minutes(1));
+  expect(laptop.app.blocks.isBlocked(idOf(a))).toBe(true);
+  expect((await storedAt(laptop, a)).map(({ text }) => text)).toEqual(texts);
+  expect(groupChat(laptop, gid).messages.at(-1)?.text).toBe("to all");
+});
+
 test("what they wrote before the user's other computer heard of the block goes there, also where that is locked just then", async () => {
   const { a, atA, b } = await friends();
   const tablet = await b.another();
