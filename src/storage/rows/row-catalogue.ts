@@ -219,6 +219,8 @@ export abstract class RowCatalogue extends Family {
     "nothing",
     "timer",
   );
+  /** Until when this device may lack settings of a chat's timer that the others know. They tell it, but some are off for days. */
+  readonly timerGaps = this.byChat("velmura.disappearing_gaps", integer, "nothing", "here");
 
   // Groups
   /** When each admin last wrote there. Their messages may have disappeared since. */

@@ -14,8 +14,6 @@ export class Disappearing extends Family {
   #timers = new Map<string, number>();
   /** What seems to have had its time, by the ids of chats and messages. It is still in the history. */
   readonly #hidden: [chat: string, message: string][] = [];
-  /** Until when this device may lack settings that the others know, by the ids of chats. They tell it, but some are off for days. */
-  readonly #gaps = new Map<string, number>();
 
   override async load(): Promise<void> {
     this.#timers = await this.app.secureStore.disappearing.read();
@@ -154,7 +152,8 @@ export class Disappearing extends Family {
 
   /** A time that comes of a clock that was ahead would hold against all that is set until then. */
   dateNoLater(now: number): void {
-    const { timerSettings } = this.app.rows;
+    const { timerGaps, timerSettings } = this.app.rows;
+    for (const [chat, until] of [...timerGaps.all]) if (isAhead(until, now)) timerGaps.set(chat, now);
     for (const [chat, settings] of [...timerSettings.all])
       if (settings.some(({ at }) => isAhead(at, now)))
         timerSettings.set(
@@ -194,21 +193,22 @@ export class Disappearing extends Family {
    * from now on, stays everywhere as long as they mean it to: it says that they know all that was set until now.
    */
   async keepAsWritten(chats: readonly Conversation[]): Promise<void> {
-    const { connection, messageStore, storeBoot } = this.app;
+    const { connection, messageStore, rows, storeBoot } = this.app;
     const now = connection.sharedNow;
     for (const { contact, messages } of chats) {
-      this.#gaps.set(contact.id, now);
+      rows.timerGaps.set(contact.id, now);
       for (const message of messages)
         if (message.status === "sending" && message.timerSetAt !== undefined) message.timerSetAt = now;
     }
     const ids = chats.map(({ contact }) => contact.id);
     await storeBoot.whileOpen(() => messageStore.keepTimersOfWaiting(ids, now));
+    await rows.saved();
   }
 
   /** The setting by which a new message goes that takes its chat's timer. None where the user's organisation has a say in it. */
   settingOf(conversation: string): number | undefined {
     if (this.app.orgs.capTimer(0) > 0) return undefined;
-    return Math.max(this.setAt(conversation) ?? 0, this.#gaps.get(conversation) ?? 0);
+    return Math.max(this.setAt(conversation) ?? 0, this.app.rows.timerGaps.get(conversation) ?? 0);
   }
 
   /** When a message that has just come is over, and by which setting: of those that its writer knew and this device knows, the later one. */

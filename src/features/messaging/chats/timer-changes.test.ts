@@ -204,9 +204,14 @@ const missing: Readonly<
   },
 };
 
-test.each(Object.entries(missing))(
+test.each(
+  Object.entries(missing).flatMap(([what, miss]) => [
+    [what, miss, false] as const,
+    [`${what} and a restart`, miss, true] as const,
+  ]),
+)(
   "after %s, what somebody writes lasts as long there as at a friend who has turned the timer off, and hasn't told them again yet",
-  async (_, miss) => {
+  async (_, miss, isRestarted) => {
     const { a, atA, b } = await friends();
     const friend = idOf(a);
     await a.app.disappearing.setDisappearing(atA, day);
@@ -216,6 +221,10 @@ test.each(Object.entries(missing))(
       await a.clock.skip(minutes(1));
       await a.stop();
     });
+    if (isRestarted) {
+      await back.clock.skip(minutes(5));
+      await back.restart();
+    }
     const chat = back.app.conversations.byAccount(friend) ?? expect.fail("there is no chat");
     await back.app.outgoing.sendMessage(chat, "I am back");
     await back.clock.skip(minutes(10));
