@@ -127,6 +127,22 @@ test("what was written before the relay had a timer stays with everybody, and a 
   for (const phone of all) expect(await textsAt(phone, gid)).toEqual(["Before anybody could know"]);
 });
 
+test("whoever an admin lets in again after a block hears that the group's timer was turned off meanwhile", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  const tablet = await c.another();
+  await a.app.disappearing.setDisappearing(groupChat(a, gid), day);
+  await a.clock.skip(minutes(1));
+  await a.app.blocks.setBlocked(idOf(c), true);
+  await a.app.disappearing.setDisappearing(groupChat(a, gid), 0);
+  await a.clock.skip(minutes(1));
+  await a.app.blocks.setBlocked(idOf(c), false);
+  await a.clock.skip(minutes(1));
+  await sayIn(c, gid, "Friends again");
+  await a.clock.jump(hours(25));
+  await a.clock.skip(minutes(1));
+  for (const phone of [a, b, c, tablet]) expect(await textsAt(phone, gid)).toEqual(["Friends again"]);
+});
+
 test("whoever is let into a group again hears that its timer was turned off", async () => {
   const { a, b, c, gid } = await chainedTrio();
   const { admin } = a.app.groups;

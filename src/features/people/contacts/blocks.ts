@@ -185,10 +185,14 @@ export class Blocks extends Family {
     else this.#changed(accountId, "unblocked");
   }
 
-  /** What they have told meanwhile was turned away: that messages came, which come again, and what they have changed. */
+  /**
+   * What they have told meanwhile was turned away: that messages came, which come again, and what they have changed. And they weren't told
+   * what the user has changed in groups, such as the timer.
+   */
   #catchUp(accountId: string): void {
-    const { profile, redrive } = this.app;
+    const { groups, profile, redrive } = this.app;
     redrive.redriveAnew(accountId);
+    this.app.aside("group_told_fail", groups.states.tellAgain(accountId));
     this.app.aside(
       "profile_req_fail",
       whenThereIsRoom(this.app, () => profile.ask([accountId])),
