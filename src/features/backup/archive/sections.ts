@@ -112,8 +112,13 @@ export const sections: readonly Section[] = [
   },
   {
     goesFirst: true,
-    collect: ({ groups }) => ({ groups: groups.all.map(groupToBackup) }),
+    collect: ({ groups }) => ({
+      groups: groups.all.map(groupToBackup),
+      // Who has put the user there may be no contact any more.
+      welcome_groups: groups.all.filter((group) => groups.isWelcome(group)).map(({ id }) => id),
+    }),
     async restore({ groups }, fields) {
+      for (const id of asTexts(fields.welcome_groups)) groups.welcome.admit(id);
       for (const value of Array.isArray(fields.groups) ? fields.groups : []) {
         const group = groupFromBackup(value);
         if (group) await groups.known.restore(group);

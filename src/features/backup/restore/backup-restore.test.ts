@@ -247,6 +247,27 @@ test("a chain brings back friends, groups and strangers as they were, and they w
   expect(restore.importError).toContain("one of its parts is missing");
 });
 
+test("a group is heard after a restore although its maker is no contact any more, and a stranger's goes on waiting", async () => {
+  const [a, former, stranger] = await phones(3, { registered: true });
+  await a.app.contacts.addContact("", "", idOf(former));
+  const makers = [former, stranger];
+  const ids: string[] = [];
+  for (const { app } of makers)
+    ids.push((await app.groups.admin.createGroup("Sailors", [idOf(a)]))?.group?.id ?? "");
+  await a.clock.skip(minutes(1));
+  await a.app.conversations.deleteConversation(chatOf(a, former));
+  const path = await a.app.backups.archives.exportBackupToFile();
+  a.wire.cut();
+  const fresh = await a.another();
+  await importFile(fresh, path);
+  await a.clock.skip(minutes(1));
+  fresh.screen.allowed = true;
+  for (const [index, maker] of makers.entries()) await sayIn(maker, ids[index] ?? "", `Text ${index}`);
+  await a.clock.skip(minutes(1));
+  expect(fresh.screen.texts).toEqual(["::Sailors: Text 0"]);
+  expect(ids.map((id) => fresh.app.requests.waits(groupChat(fresh, id)))).toEqual([false, true]);
+});
+
 test("a chain that lacks a part comes back up to there, and stays until the rest has come back too", async () => {
   const { a, b } = await friends();
   const destination = await backsUpToFolder(a);
