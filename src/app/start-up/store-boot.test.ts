@@ -1,6 +1,9 @@
+import { basename, dirname } from "node:path";
 import { expect, test } from "vitest";
 import { shaHex } from "#crypto/primitives/primitives.ts";
-import { minutes } from "#test/clock.ts";
+import { databasesIn } from "#platform/node/database.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
 import { heard, historyKey } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
 
@@ -22,6 +25,25 @@ test("a start brings the chats back, with the key that they were last kept under
   expect(phone.log.filter((line) => line.includes("store_path"))).toHaveLength(2);
   await messageStore.close();
   expect(await messageStore.open(historyKey, 0)).toMatchObject({ open: true, reset: false });
+});
+
+test.each([
+  ["a column", "ALTER TABLE messages DROP COLUMN timer_set_at"],
+  ["a step", "DELETE FROM schema_steps WHERE name = 'timer-set-at'"],
+])("the chats are there after an update that adds %s, although the disk is full", async (_, before) => {
+  const { a, b } = await friends();
+  await say(b, a, "one");
+  await a.clock.skip(seconds(30));
+  const key = (await a.app.storeBoot.dbKeyFor()) ?? "";
+  const { path } = await a.app.messageStore.open(key, 0);
+  await a.stop();
+  const db = databasesIn(dirname(path)).open(basename(path), key);
+  db.run(before);
+  db.close();
+  a.disk.fill();
+  await a.start();
+  expect(a.app.storeBoot.unreadable).toBe(false);
+  expect(await storedAt(a, b)).toMatchObject([{ text: "one" }]);
 });
 
 test("the lock closes the history at once, and it can be opened again while the last reading still goes on", async () => {

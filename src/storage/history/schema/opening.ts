@@ -1,4 +1,6 @@
+import { orNone } from "#core/or-none.ts";
 import { closed, type Database, type Databases } from "#platform/database.ts";
+import { isFullDisk } from "#platform/platform.ts";
 import { isDamage, type Report } from "../report.ts";
 import { bringUp, SchemaFromFuture, schemaVersion } from "./schema.ts";
 
@@ -65,11 +67,27 @@ export function openFile(databases: Databases, name: string, key: string, report
 function openOnce(databases: Databases, name: string, key: string, report: Report): Database {
   const db = databases.open(name, key);
   try {
-    bringUp(db, report);
+    bringUp({ ...db, transaction: (work) => withKeptRoom(databases, db, work) }, report);
     return db;
   } catch (error) {
     db.close();
     throw error;
+  }
+}
+
+/** On a full disk, an update gets the room that is kept for deleting: whoever can't open their chats can't make any. */
+function withKeptRoom<T>(databases: Databases, db: Database, work: () => T): T {
+  try {
+    return db.transaction(work);
+  } catch (error) {
+    if (!isFullDisk(error)) throw error;
+    databases.giveRoom();
+    try {
+      return db.transaction(work);
+    } finally {
+      orNone(() => db.bringUpToDate());
+      databases.keepRoom();
+    }
   }
 }
 
