@@ -27,11 +27,12 @@ function Opened({ message, decodeWidth, placeholder, fallback, ...rest }: Sealed
     const written = message.mediaKind === "video" && posters.written;
     return [message.mediaPath, message.mediaKey, written].join();
   });
+  // An answer without a picture is one too: its fallback stays while the next is on its way, as after each new poster.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a message is changed in place, and `version` says when
-  const { busy, value: picture } = useRead(
-    (unwanted) => thumbs.pictureOf(message, decodeWidth, unwanted),
+  const { busy, value: opened } = useRead(
+    async (unwanted) => ({ picture: await thumbs.pictureOf(message, decodeWidth, unwanted) }),
     [decodeWidth, message, thumbs, version],
   );
-  if (picture) return <BytesPicture bytes={picture} broken={fallback} {...rest} />;
-  return busy ? placeholder : fallback;
+  if (!opened && busy) return placeholder;
+  return opened?.picture ? <BytesPicture bytes={opened.picture} broken={fallback} {...rest} /> : fallback;
 }
