@@ -27,10 +27,10 @@ type Release = Pick<MouseEvent, "clientX" | "clientY" | "timeStamp">;
  * Many people double-click everything, some of them slowly. A later click counts only where it hits what the first one hit, and not
  * what has come into that place meanwhile, nor what a page is about to cover that the first one has opened; nor does its press take the
  * cursor there. For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is enough.
- * What brings the next step or notice into its own place says `data-once`, and takes no second click at all. Nor does an Enter key that
- * is held down press anything again, also from a field of one line, or go on in a field that the cursor has come to meanwhile. A PIN is
- * taken with its last digit, and an Enter key that follows at once was meant for it too: after the lock, it would send a message that is
- * only half written. So would a second one after that, or after the one that has closed a sheet or a search.
+ * What a second click would do again or undo says `data-once`, and takes none at all. Nor does an Enter key that is held down press
+ * anything again, also from a field of one line, or go on in a field that the cursor has come to meanwhile. A PIN is taken with its last
+ * digit, and an Enter key that follows at once was meant for it too: after the lock, it would send a message that is only half written.
+ * So would a second one after that, or after the one that has closed a sheet or a search.
  */
 export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let last: Hit | undefined;

@@ -5,6 +5,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { noClickYet } from "#ui/gestures/no-click-yet.ts";
 import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -118,7 +119,8 @@ function TopBar() {
   useWayBack(selecting, () => selection.clearPicks());
   if (selecting) return <SelectionBar />;
   return (
-    <div className={hasSelected ? styles.headerAgain : undefined}>
+    // It takes the place of what was just clicked, and the second half of a slow double click must not call anybody.
+    <div ref={hasSelected ? noClickYet : undefined}>
       <ChatHeader />
     </div>
   );

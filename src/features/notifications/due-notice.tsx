@@ -1,5 +1,6 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
+import { noClickYet } from "#ui/gestures/no-click-yet.ts";
 import { verbatim } from "#ui/language/lang.ts";
 import { NoticePanel } from "#ui/over/notices/snack-place.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -15,7 +16,7 @@ export function DueNotice() {
   return (
     <div role="status">
       {due && (
-        <div className={styles.notice} data-testid="due-notice">
+        <div ref={noClickYet} className={styles.notice} data-testid="due-notice">
           <NoticePanel kind="info" message={verbatim(`${due.title}: ${due.body}`)}>
             <button type="button" onClick={() => open.run(due)}>
               <Text>Open</Text>

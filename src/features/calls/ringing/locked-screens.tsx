@@ -3,6 +3,7 @@ import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { noAnswerYet } from "#ui/gestures/no-click-yet.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -20,7 +21,12 @@ export function LockedRingCard() {
   const choose = (action: string) => () =>
     app.aside("ring_action_fail", app.calls.answering.ringActionFor(cid, action));
   return (
-    <section className={styles.card} aria-label={lang.tx("Velmura call")} data-testid="locked-ring-card">
+    <section
+      ref={noAnswerYet}
+      className={styles.card}
+      aria-label={lang.tx("Velmura call")}
+      data-testid="locked-ring-card"
+    >
       <Icon name="phoneLocked" />
       <div className={styles.texts} role="alert">
         <Text as="strong">Velmura call</Text>

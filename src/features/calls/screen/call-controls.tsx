@@ -1,4 +1,5 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { noAnswerYet } from "#ui/gestures/no-click-yet.ts";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { Text } from "#ui/text/text.tsx";
@@ -44,7 +45,7 @@ function Answers() {
   }));
   const accept = () => calls.answering.acceptIncomingCall();
   return (
-    <div className={styles.answers}>
+    <div ref={noAnswerYet} className={styles.answers}>
       <CallControlButton
         big
         icon="callEnd"

@@ -128,7 +128,15 @@ test("a call is answered on the card above the lock, and a refused microphone le
   await card.getByText("Unlock to answer").waitFor();
   await bea.page.keyboard.type("830571");
   await soon(() => hears(ada.page, bea.pitch)).toBe(true);
-  await tap(ada.page, "End call");
+  // It ends beside somebody who writes, and keeps the cursor.
+  await ada.page.keyboard.press("Escape");
+  const written = ada.page.getByRole("searchbox", { name: "Search anything" });
+  await written.fill("har");
+  await tap(bea.page, "End call");
+  await screen(ada.page).waitFor();
+  await ada.page.keyboard.type("bour");
+  expect(await written.inputValue()).toBe("harbour");
+  await written.fill("");
   await Promise.all([ada, bea].map(({ page }) => reaches(page, "idle")));
 
   // The end screens stay.

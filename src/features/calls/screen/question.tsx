@@ -1,5 +1,6 @@
 import { type ReactNode, useId } from "react";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
+import { noClickYet } from "#ui/gestures/no-click-yet.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./call-parts.module.css";
@@ -15,7 +16,7 @@ interface QuestionProps {
 export function Question({ look, icon, title, children }: QuestionProps) {
   const id = useId();
   return (
-    <section className={styles.question} data-look={look} aria-labelledby={id}>
+    <section ref={noClickYet} className={styles.question} data-look={look} aria-labelledby={id}>
       <div className={styles.title}>
         <Icon name={icon} size={20} />
         <Text as="h2" id={id} maxLines={2} {...worded(title)} />

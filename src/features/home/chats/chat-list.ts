@@ -34,8 +34,11 @@ export interface Listing extends Record<Section, readonly Conversation[]> {
   vacancy: "loading" | "unreadable" | "noMatches" | "noneInView" | "noChats" | undefined;
 }
 
-/** Whoever aims at a row clicks within this time after the pointer has come to rest. */
+/** Whoever aims at a row mostly clicks within this time after the pointer has come to rest. */
 const aimLasts = 800;
+
+/** Nobody presses a row longer, or its menu opens. */
+const pressLasts = 2000;
 
 /** Which chats the user sees, and in which section and order. */
 export class ChatList {
@@ -73,10 +76,13 @@ export class ChatList {
     return this.#listing;
   }
 
-  /** The pointer moves, maybe to a row. Until it rests, none moves, and new ones come below: the click would open a neighbour. */
-  holdRows(): void {
+  /**
+   * The pointer is led somewhere, maybe to a row, or is pressed there. Until it rests, none moves, and new ones come below: the click would
+   * open a neighbour.
+   */
+  holdRows({ pressed = false } = {}): void {
     this.#aim?.stop();
-    this.#aim = this.app.clock.after(aimLasts, () => {
+    this.#aim = this.app.clock.after(pressed ? pressLasts : aimLasts, () => {
       this.#aim = undefined;
       this.app.changed();
     });

@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { atHome, inChat, inWindow } from "#test/at-home.ts";
+import { atHome, friendOf, inChat, inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
 
 /** Chats "c0", "c1" and so on, in this order, below all that are there. */
@@ -127,6 +127,44 @@ test("a newcomer finds the way to a friend, and keeps their chats in order", {
   await page.getByRole("button", { name: "Delete Identity" }).click();
   await dialog.getByRole("button", { name: "Delete" }).click();
   await page.getByText("Identity deleted.").waitFor();
+});
+
+test("a chat that has just taken another one's place takes no click that was meant for that, and comes up also while a hand trembles", {
+  timeout: 120_000,
+}, async () => {
+  const home = await atHome({ width: 1366, height: 768 });
+  const { page } = home;
+  const ann = await friendOf(home, "Ann");
+  await friendOf(home, "Bea");
+  const first = page.getByRole("list", { name: "All :Handles" }).locator('[aria-posinset="1"]');
+  await first.getByText(":Bea").waitFor();
+  const { x = 0, y = 0 } = (await first.boundingBox()) ?? {};
+  const takesStrayClick = page.evaluate(
+    ([x = 0, y = 0]) =>
+      new Promise((tell) => {
+        const look = new MutationObserver(() => {
+          if (
+            !document.querySelector('[data-section=main] [aria-posinset="1"]')?.textContent?.includes("Ann")
+          )
+            return;
+          look.disconnect();
+          tell(document.elementFromPoint(x, y)?.closest("[data-chat]") !== null);
+        });
+        look.observe(document.body, { attributes: true, childList: true, subtree: true });
+      }),
+    [x + 200, y + 20],
+  );
+  ann.say("Good morning");
+  let side = 0;
+  const tremble = async () => {
+    side = 2 - side;
+    await page.mouse.move(900 + side, 500);
+    return first.innerText();
+  };
+  await expect.poll(tremble, { interval: 100, timeout: 20_000 }).toContain(":Ann");
+  expect(await takesStrayClick).toBe(false);
+  await first.click();
+  await page.getByTestId("chat-header-name").getByText(":Ann").waitFor();
 });
 
 test("of 5,000 chats few are drawn, and the keyboard reaches all", { timeout: 120_000 }, async () => {

@@ -19,6 +19,9 @@ import { TopBar } from "./top-bar.tsx";
 
 const FocusListView = lazyView(() => import("#features/reruv/focus-list-view.tsx"), "FocusListView");
 
+/** How many pixels the pointer goes before somebody leads it. In a hand that trembles, it is never quite at rest. */
+const ledBy = 4;
+
 /** All chats of the account. It fills the box that it is given. */
 export function ChatsScreen() {
   const here = usePlace();
@@ -27,8 +30,15 @@ export function ChatsScreen() {
   useEffect(() => here.app.presence.polls.followList(), [here.app]);
   useEffect(() => {
     const over = new AbortController();
+    let from = { x: 0, y: 0 };
+    const lead = ({ clientX: x, clientY: y, type }: PointerEvent) => {
+      if (type === "pointermove" && Math.hypot(x - from.x, y - from.y) < ledBy) return;
+      from = { x, y };
+      list.holdRows({ pressed: type === "pointerdown" });
+    };
     // Anywhere in the window: most clicks on a chat come from the one that is open.
-    window.addEventListener("pointermove", () => list.holdRows(), { signal: over.signal });
+    for (const type of ["pointermove", "pointerdown", "pointerup"] as const)
+      window.addEventListener(type, lead, { capture: true, signal: over.signal });
     return () => over.abort();
   }, [list]);
   const { quick, anyUnread } = useApp(() => ({

@@ -4,6 +4,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { noClickYet } from "#ui/gestures/no-click-yet.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { Place } from "#ui/over/place.ts";
@@ -83,6 +84,7 @@ function Card({ title, line, buttons }: { title: string; line: Words; buttons: A
   });
   return (
     <section
+      ref={noClickYet}
       className={styles.place}
       aria-labelledby={titleId}
       inert={covered}
@@ -98,7 +100,7 @@ function Card({ title, line, buttons }: { title: string; line: Words; buttons: A
             </Text>
             <Text as="p" {...worded(line)} />
           </div>
-          <div className={styles.buttons} data-once>
+          <div className={styles.buttons}>
             {buttons.map((button) => (
               <VelmuraRowAction
                 key={button.label}

@@ -3,6 +3,7 @@ import type { LayerName } from "#core/layer-order.ts";
 import { useApp } from "../../app-scope.tsx";
 import { attempt } from "../../attempt.ts";
 import { Icon, type IconName } from "../../elements/icons/icon.tsx";
+import { noClickYet } from "../../gestures/no-click-yet.ts";
 import type { Words } from "../../language/lang.ts";
 import { Text, worded } from "../../text/text.tsx";
 import { surfaceColour } from "../../theme/surface-skin.ts";
@@ -34,6 +35,7 @@ export function SnackPlace({ layer }: { layer: LayerName }) {
     <div className={styles.place} aria-live="polite">
       <div
         key={id}
+        ref={noClickYet}
         className={styles.notice}
         style={{ animationDuration: `${snackMotion}ms` }}
         data-leaving={leaving}

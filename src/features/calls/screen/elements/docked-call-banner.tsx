@@ -1,5 +1,6 @@
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
+import { noClickYet } from "#ui/gestures/no-click-yet.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
@@ -36,7 +37,12 @@ export function DockedCallBanner({
   const lang = useLang();
   const isSilent = muted || microphoneLost;
   return (
-    <section className={styles.bar} aria-label={lang.tx("Velmura call")} data-testid="docked-call-banner">
+    <section
+      ref={noClickYet}
+      className={styles.bar}
+      aria-label={lang.tx("Velmura call")}
+      data-testid="docked-call-banner"
+    >
       {isRecorded ? (
         <Icon name="fiberManualRecord" size={20} label={lang.tx("Recording")} />
       ) : (
