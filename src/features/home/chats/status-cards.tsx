@@ -131,7 +131,7 @@ const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
 const silent =
   "Your relay is not answering, or this network does not let you through to it. Messages you send are kept and go out as soon as it is back. If it stays away, ask whoever runs it.";
 const untrusted =
-  "This computer does not trust your relay’s certificate: it may have expired, or the date on this computer is wrong. Messages you send are kept. If the date is right, tell whoever runs the relay.";
+  "This computer does not trust your relay’s certificate: it may have expired, or the date on this computer is wrong. On a hotel’s or train’s Wi-Fi, open any page and log in first. Messages you send are kept. If the date is right, tell whoever runs the relay.";
 
 /** What the user should know of this device and their account before they read on. */
 export const StatusCards = memo(function StatusCards() {
