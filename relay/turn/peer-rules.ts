@@ -13,10 +13,17 @@ export function isLoopback(address: string): boolean {
 
 /** Where callers reach this machine. A relay that listens everywhere is taken to be reached on its first way outside. */
 export async function addressOf(host: string): Promise<string> {
-  if (host === "0.0.0.0" || host === "::") return outsideAddress() ?? "127.0.0.1";
-  const { address, family } = await lookup(host, { family: 4 });
-  if (family !== 4) throw new Error(`${host} is no IPv4 address`);
+  const [address] = await addressesOf(host);
   return address;
+}
+
+/** A name may have several. */
+export async function addressesOf(host: string): Promise<[string, ...string[]]> {
+  if (host === "0.0.0.0" || host === "::") return [outsideAddress() ?? "127.0.0.1"];
+  const found = await lookup(host, { family: 4, all: true });
+  const [first, ...others] = found.filter(({ family }) => family === 4).map(({ address }) => address);
+  if (!first) throw new Error(`${host} is no IPv4 address`);
+  return [first, ...others];
 }
 
 export function outsideAddress(): string | undefined {

@@ -1,8 +1,9 @@
 import { createSocket } from "node:dgram";
 import { on, once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
-import { minutes } from "#test/clock.ts";
+import { minutes, TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
+import { nameServers } from "#test/network.ts";
 import { PlainDevice } from "#test/plain/plain-device.ts";
 import { relayAlone, startRelay } from "#test/relay.ts";
 import { signingKey } from "./credentials.ts";
@@ -209,6 +210,25 @@ test("callers are sent to the server that the settings name, and never to one th
   expect((await answerOf({ turnService }, proxied)).body.servers[0].urls).toEqual(turnService.urls);
   expect((await answerOf({}, proxied)).status).toBe(503);
   expect((await answerOf({ turnAddress: "::1", log: () => {} })).status).toBe(503);
+});
+
+test("callers are sent where the relay's name leads by now, also when it started without a network", async () => {
+  const asked = nameServers();
+  asked.mockRejectedValue(new Error("no network yet"));
+  const clock = new TestClock();
+  const folder = await emptyFolder();
+  const relay = await startRelay({ clock, folder, turnAddress: "home.example.org", log() {} });
+  const anna = await new PlainDevice(relay.url).signUp();
+  const sentTo = async (...addresses: string[]) => {
+    if (addresses.length > 0) asked.mockResolvedValue(addresses.map((address) => ({ address, family: 4 })));
+    await clock.skip(minutes(1));
+    const { body } = await anna.call("GET /api/turn");
+    return /\d+\.\d+\.\d+\.\d+/.exec(String(body.servers?.[0].urls))?.[0];
+  };
+  expect(await sentTo()).toBeUndefined();
+  expect(await sentTo("192.0.2.7")).toBe("192.0.2.7");
+  expect(await sentTo("192.0.2.8", "192.0.2.7"), "one of two, in any order").toBe("192.0.2.7");
+  expect(await sentTo("192.0.2.8")).toBe("192.0.2.8");
 });
 
 const outside = "203.0.113.9";

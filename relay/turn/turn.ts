@@ -1,11 +1,13 @@
 import { createHmac, randomBytes } from "node:crypto";
-import { day, hour } from "#core/durations.ts";
+import { isIP } from "node:net";
+import { day, hour, minute } from "#core/durations.ts";
+import type { Timer } from "#platform/clock.ts";
 import type { Relay, RelayOptions } from "../relay.ts";
 import { ownSecret } from "../server/disk/own-secret.ts";
 import type { Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
 import { credentialsFor } from "./credentials.ts";
-import { addressOf, isLoopback } from "./peer-rules.ts";
+import { addressesOf, isLoopback } from "./peer-rules.ts";
 import { nameOf } from "./stun.ts";
 import { TurnServer } from "./turn-server.ts";
 
@@ -16,11 +18,15 @@ export interface TurnService {
 }
 
 const credentialsLife = hour;
+/** How often a name is looked up again. */
+const lookEvery = minute;
 
 /** Gives callers the way to a TURN server: the relay's own, or one that its settings name. */
 export class Turn {
   #service: TurnService | undefined;
   #server: TurnServer | undefined;
+  #looks: Timer | undefined;
+  #isOver = false;
   readonly #holderKey = randomBytes(32);
 
   constructor(private readonly relay: Relay) {}
@@ -44,17 +50,38 @@ export class Turn {
   async start({ turnService, turnAddress, host = "127.0.0.1", port, folder }: RelayOptions): Promise<void> {
     this.#service = turnService;
     if (turnService) return;
+    const reached = turnAddress ?? host;
     try {
       const secret = await ownSecret(folder, "turn-secret");
-      const address = await addressOf(turnAddress ?? host);
-      this.#server = await TurnServer.start(this.relay, { address, port }, secret);
-      this.#service = { urls: [`turn:${nameOf(this.#server.endpoint)}?transport=udp`], secret };
+      // A relay at home gets a new address now and then, which its name follows. It may also start before there is a network.
+      if (!isIP(reached)) {
+        const follow = () => this.#listen(reached, port, secret).catch(() => {});
+        this.#looks = this.relay.clock.every(lookEvery, follow);
+      }
+      await this.#listen(reached, port, secret);
     } catch (error) {
       this.relay.failed("turn", error);
     }
   }
 
   stop(): void {
+    this.#isOver = true;
+    this.#looks?.stop();
+    this.#close();
+  }
+
+  /** Goes on as it is where callers still reach it. Otherwise, nothing arrives any more for those who called through it. */
+  async #listen(reached: string, port: number, secret: string): Promise<void> {
+    const addresses = await addressesOf(reached);
+    if (this.#isOver || (this.#server && addresses.includes(this.#server.endpoint.address))) return;
+    this.#close();
+    const server = await TurnServer.start(this.relay, { address: addresses[0], port }, secret);
+    if (this.#isOver) return server.stop();
+    this.#server = server;
+    this.#service = { urls: [`turn:${nameOf(server.endpoint)}?transport=udp`], secret };
+  }
+
+  #close(): void {
     this.#server?.stop();
     this.#server = undefined;
     this.#service = undefined;

@@ -3,7 +3,7 @@ import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn, shareChains } from "#test/groups.ts";
 import { person } from "#test/history.ts";
-import { ownAddresses } from "#test/own-addresses.ts";
+import { ownAddresses } from "#test/network.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { ScriptedRelay } from "#test/plain/scripted-relay.ts";
 import { holdWakeLine } from "./wake-line.ts";

@@ -1,12 +1,10 @@
-import dns from "node:dns/promises";
 import { createServer } from "node:http";
-import { syncBuiltinESMExports } from "node:module";
 import type { AddressInfo } from "node:net";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { WebSocketServer } from "ws";
 import { minutes, seconds, TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { ownAddresses } from "#test/own-addresses.ts";
+import { nameServers, ownAddresses } from "#test/network.ts";
 import { Desktop } from "../desktop/desktop.ts";
 import { NodeFiles } from "../files/files.ts";
 import { NodeHttp } from "./http.ts";
@@ -54,12 +52,7 @@ test("another network ends what was connected by an address that is gone, and wh
 });
 
 test("all who wait for a name share one question, and an address that stays silent is tried last", async () => {
-  const asked = vi.spyOn(dns, "lookup") as unknown as ReturnType<typeof vi.fn>;
-  syncBuiltinESMExports();
-  onTestFinished(() => {
-    asked.mockRestore();
-    syncBuiltinESMExports();
-  });
+  const asked = nameServers();
   const [six, four] = [
     { address: "2001:db8::1", family: 6 },
     { address: "192.0.2.1", family: 4 },
