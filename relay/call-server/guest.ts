@@ -25,13 +25,18 @@ import { WatchedSocket } from "../server/requests/watched-socket.ts";
 import { withoutBallast } from "./descriptions.ts";
 import { Forwarding } from "./forwarding.ts";
 import type { InTurn } from "./line-shares.ts";
-import { connect, ignoreData, keepRate, type MediaAddress } from "./media.ts";
+import { connect, ignoreData, type MediaAddress, tellRate } from "./media.ts";
 import { Publication } from "./publication.ts";
 import type { Room } from "./room.ts";
+import { SenderLine } from "./sender-line.ts";
+import { ViewerLine } from "./viewer-line.ts";
 
 /** Seconds. A client that has been silent for longer is gone. */
 const pingInterval = 5;
 const pingTimeout = 15;
+/** How often it is told what it may send, and how often that, and what it gets, is judged by what arrives. */
+const tellEvery = 500;
+const judgeEvery = 2000;
 /** A microphone, a camera and a screen, each of which may be published anew before the old one is withdrawn. */
 const mostTracks = 8;
 /** What a client says of a track goes to everybody in the room. */
@@ -55,6 +60,8 @@ export class Guest extends WatchedSocket {
   readonly #forwarded = new Map<string, Forwarding>();
   readonly #publisher: RTCPeerConnection;
   readonly #subscriber: RTCPeerConnection;
+  readonly #lineHere = new SenderLine();
+  readonly #lineBack = new ViewerLine();
   readonly #joinedAt: number;
   #version = 0;
   #offerId = 0;
@@ -79,7 +86,11 @@ export class Guest extends WatchedSocket {
     this.#heardAt = room.clock.steady();
     this.#publisher = connect(address);
     this.#subscriber = connect(address);
-    const rate = room.clock.every(500, () => keepRate(this.#publisher));
+    const rate = room.clock.every(tellEvery, () => tellRate(this.#publisher, this.#lineHere.rate));
+    const judging = room.clock.every(judgeEvery, () => {
+      this.#lineHere.judge(judgeEvery / 1000);
+      this.#lineBack.judge(room.clock.steady());
+    });
     const watch = room.clock.every(1000, () => {
       if (room.clock.steady() - this.#heardAt > pingTimeout * 1000) socket.terminate();
     });
@@ -91,6 +102,7 @@ export class Guest extends WatchedSocket {
     });
     socket.once("close", () => {
       rate.stop();
+      judging.stop();
       watch.stop();
       room.leave(this);
       for (const forwarding of this.#forwarded.values()) forwarding.stop();
@@ -150,7 +162,7 @@ export class Guest extends WatchedSocket {
       this.dismiss();
       return;
     }
-    this.#forwarded.set(sid, new Forwarding(this.#subscriber, from.sid, publication));
+    this.#forwarded.set(sid, new Forwarding(this.#subscriber, from.sid, publication, this.#lineBack));
     this.#offer();
   }
 
@@ -274,6 +286,7 @@ export class Guest extends WatchedSocket {
       cid,
       () => this.room.offer(this, publication),
       () => this.room.clock.steady(),
+      this.#lineHere,
     );
     this.published.set(info.sid, publication);
     this.tell({ case: "trackPublished", value: new TrackPublishedResponse({ cid, track: info }) });

@@ -1,49 +1,11 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { SessionDescription, SignalRequest, SignalResponse } from "@livekit/protocol";
+import { SessionDescription, SignalRequest } from "@livekit/protocol";
 import { expect, onTestFinished, test } from "vitest";
-import { crc32c, RTCPeerConnection } from "werift";
-import { WebSocket } from "ws";
+import { crc32c } from "werift";
+import { openCall } from "#test/calls/call-guests.ts";
 import { callProcesses } from "#test/calls/call-processes.ts";
 import { TestClock } from "#test/clock.ts";
-import { emptyFolder } from "#test/folder.ts";
-import { PlainDevice } from "#test/plain/plain-device.ts";
-import { startRelay } from "#test/relay.ts";
-import type { Limits } from "../server/limits.ts";
 import { LineShares } from "./line-shares.ts";
-
-/** A call on a relay, into which guests come over real connections, on which they send whatever they like. */
-async function openCall(limits: Partial<Limits> = {}) {
-  const relay = await startRelay({ folder: await emptyFolder(), callServer: { from: 3, port: 0 }, limits });
-  const device = await new PlainDevice(relay.url).signUp();
-  return async (from = "127.0.0.1", room = "0") => {
-    const { body } = await device.call(`GET /api/call/server?room=${room.repeat(32)}`);
-    const address = `${relay.url.replace("http", "ws")}/rtc?access_token=${body.token}`;
-    const socket = new WebSocket(address, { headers: { "x-forwarded-for": from } });
-    const connection = new RTCPeerConnection({
-      iceServers: [],
-      iceUseIpv4: false,
-      iceUseIpv6: false,
-      iceAdditionalHostAddresses: ["127.0.0.1"],
-      iceInterfaceAddresses: { udp4: "127.0.0.1" },
-    });
-    onTestFinished(() => connection.close());
-    const say = (message: SignalRequest["message"]) => socket.send(new SignalRequest({ message }).toBinary());
-    const heard: SignalResponse["message"][] = [];
-    socket.on("message", async (data: Buffer) => {
-      const { message } = SignalResponse.fromBinary(new Uint8Array(data));
-      heard.push(message);
-      if (message.case !== "offer") return;
-      await connection.setRemoteDescription({ type: "offer", sdp: message.value.sdp });
-      await connection.setLocalDescription(await connection.createAnswer());
-      const { sdp = "" } = connection.localDescription ?? {};
-      say({ case: "answer", value: new SessionDescription({ type: "answer", sdp, id: message.value.id }) });
-    });
-    const channel = () => connection.sctpTransport?.dtlsTransport;
-    const isRefused = () => socket.readyState === socket.CLOSED;
-    await expect.poll(() => isRefused() || channel()?.state === "connected").toBe(true);
-    return { say, heard, socket, send: (data: Buffer) => channel()?.sendData(data) };
-  };
-}
 
 /** A packet of a data channel, with a sum that holds. */
 function packet(...chunk: number[]): Buffer {

@@ -15,9 +15,6 @@ export interface MediaAddress {
   readonly seen: string;
 }
 
-/** What one camera may send, in all its layers. Without being told, a browser takes long to dare as much. */
-const highestRate = 4_000_000n;
-
 const { audioLevelIndication, sdesMid, sdesRTPStreamID } = RTP_EXTENSION_URI;
 const extension = (uri: string) => new RTCRtpHeaderExtensionParameters({ uri });
 
@@ -65,7 +62,8 @@ export function ignoreData({ sctpTransport }: RTCPeerConnection): void {
   if (sctpTransport) sctpTransport.dtlsTransport.dataReceiver = () => {};
 }
 
-export function keepRate(publisher: RTCPeerConnection): void {
+/** Tells a sender how many bits a second its pictures may take, in all their layers. */
+export function tellRate(publisher: RTCPeerConnection, rate: number): void {
   const lanes = publisher.getTransceivers().filter(({ kind }) => kind === "video");
   const ssrcFeedbacks = lanes.flatMap(({ receiver }) => Object.keys(receiver.trackBySSRC).map(Number));
   const [lane] = lanes;
@@ -75,7 +73,7 @@ export function keepRate(publisher: RTCPeerConnection): void {
     mediaSsrc: 0,
     ssrcNum: ssrcFeedbacks.length,
     ssrcFeedbacks,
-    ...rateOf(highestRate),
+    ...rateOf(BigInt(Math.floor(rate))),
   });
   lane.receiver.dtlsTransport.sendRtcp([new RtcpPayloadSpecificFeedback({ feedback })]).catch(() => {});
 }

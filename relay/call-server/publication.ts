@@ -6,6 +6,7 @@ import {
   RTP_EXTENSION_URI,
   type RtpPacket,
 } from "werift";
+import type { SenderLine } from "./sender-line.ts";
 
 /** Viewers who join together would otherwise each ask for a key frame, which is large. */
 const keyFrameEvery = 500;
@@ -34,6 +35,7 @@ export class Publication {
     readonly cid: string,
     private readonly onLive: () => void,
     private readonly now: () => number,
+    private readonly line: SenderLine,
   ) {}
 
   get kind(): "audio" | "video" {
@@ -81,10 +83,12 @@ export class Publication {
     this.#attached.add(track);
     const layer = track.rid ?? only;
     this.#layers.set(layer, track);
+    const count = this.line.follow(this.kind);
     track.onReceiveRtp.subscribe((packet, extensions) => {
       this.#level = Math.max(this.#level, loudnessOf(extensions));
       track.ssrc ??= packet.header.ssrc;
       this.#heard.set(layer, this.now());
+      count(packet);
       if (!this.isLive) {
         this.isLive = true;
         this.onLive();
