@@ -232,7 +232,8 @@ export class RoomLink implements ServerLink {
       .on(RoomEvent.ConnectionStateChanged, (state) => {
         clearTimeout(this.#giveUp);
         if (state === ConnectionState.Reconnecting || state === ConnectionState.SignalReconnecting)
-          this.#giveUp = setTimeout(() => room.disconnect(), longestReconnect);
+          // The camera is the call's, which goes on.
+          this.#giveUp = setTimeout(() => room.disconnect(false), longestReconnect);
       })
       .on(RoomEvent.Disconnected, (reason) => this.#lost(reason));
     await room.setE2EEEnabled(true);
