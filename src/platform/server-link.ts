@@ -1,4 +1,4 @@
-import type { RtcTrack } from "./rtc.ts";
+import type { RtcReport, RtcTrack } from "./rtc.ts";
 
 /** What lets somebody into one room of a call server. The token is never logged or kept. */
 export interface CallServerJoin {
@@ -16,6 +16,8 @@ export interface ServerLinkEvents {
   /** Sound is played by the link, unless `enabled` is turned off. */
   onTrack(identity: string, kind: ServerTrackKind, track: RtcTrack): void;
   onTrackGone(identity: string, kind: ServerTrackKind): void;
+  /** Nothing comes from the server any more, or it does again. The link still tries to get back. */
+  onCut(isCut: boolean): void;
   /** Once, and never after `close`. */
   onLost(reason: string): void;
 }
@@ -39,6 +41,8 @@ export interface ServerLink {
   unpublishScreen(): Promise<void>;
   /** 32 bytes. Frames are sealed with the latest, and opened with any of the last 16. */
   setKey(key: Uint8Array, generation: number): Promise<void>;
+  /** The statistics of the sound of each person who is heard, with those of my own. */
+  stats(): Promise<[identity: string, RtcReport[]][]>;
   /** Of my screen. */
   videoFramesEncoded(): Promise<number>;
   /** Never fails. */

@@ -1,5 +1,5 @@
 import { PlatformError } from "#platform/platform.ts";
-import type { RtcTrack } from "#platform/rtc.ts";
+import type { RtcReport, RtcTrack } from "#platform/rtc.ts";
 import {
   NotSealed,
   type ServerLink,
@@ -45,6 +45,7 @@ export class ScriptedLink implements ServerLink {
   /** As the places of the key ring have them. */
   readonly keys = new Map<number, string>();
   current: { place: number; key: string } | undefined;
+  reports: [string, RtcReport[]][] = [];
   /** Of which a copy is sent. */
   microphone: RtcTrack | undefined;
 
@@ -90,6 +91,10 @@ export class ScriptedLink implements ServerLink {
   async setKey(key: Uint8Array, generation: number): Promise<void> {
     this.current = { place: generation % 16, key: String(key) };
     this.keys.set(this.current.place, this.current.key);
+  }
+
+  async stats(): Promise<[string, RtcReport[]][]> {
+    return this.reports;
   }
 
   async videoFramesEncoded(): Promise<number> {

@@ -16,7 +16,7 @@ import {
 } from "livekit-client";
 import { Serial } from "#core/serial.ts";
 import type { OpenStream } from "../../platform.ts";
-import type { RtcTrack } from "../../rtc.ts";
+import type { RtcReport, RtcTrack } from "../../rtc.ts";
 import {
   NotSealed,
   type ServerLink,
@@ -188,6 +188,17 @@ export class RoomLink implements ServerLink {
     this.#hasKey = true;
   }
 
+  async stats(): Promise<[string, RtcReport[]][]> {
+    const sent = await reportsOf(this.#mic);
+    const heard = [...this.#room.remoteParticipants.values()].flatMap(
+      ({ identity, audioTrackPublications }) =>
+        [...audioTrackPublications.values()].map(async ({ track }): Promise<[string, RtcReport[]]> => {
+          return [identity, [...sent, ...(await reportsOf(track))]];
+        }),
+    );
+    return Promise.all(heard);
+  }
+
   async videoFramesEncoded(): Promise<number> {
     return this.#sumOf(this.#videos.screen, "framesEncoded");
   }
@@ -235,12 +246,24 @@ export class RoomLink implements ServerLink {
           // The camera is the call's, which goes on.
           this.#giveUp = setTimeout(() => room.disconnect(false), longestReconnect);
       })
+      // Also after the client has joined anew, over another connection.
+      .on(RoomEvent.LocalTrackPublished, ({ track }) => {
+        if (track === this.#mic) this.#watchWay(track?.sender?.transport?.iceTransport);
+      })
       .on(RoomEvent.Disconnected, (reason) => this.#lost(reason));
     await room.setE2EEEnabled(true);
     const address = new URL(carried.address, location.origin).href;
     await room.connect(address, token, { maxRetries: 0 });
     // Nothing has told of those who were there before. Their tracks come like any others.
     for (const { identity } of room.remoteParticipants.values()) events.onPeerIn(identity);
+  }
+
+  /** The client itself notices only after a quarter of a minute that nothing comes any more. */
+  #watchWay(way: RTCIceTransport | undefined): void {
+    way?.addEventListener("statechange", () => {
+      if (!this.#isClosed && way.state !== "closed")
+        this.parts.events.onCut(way.state === "disconnected" || way.state === "failed");
+    });
   }
 
   #lost(reason: DisconnectReason | undefined): void {
@@ -346,12 +369,18 @@ export class RoomLink implements ServerLink {
 
   async #sumOf(track: LocalAudioTrack | LocalVideoTrack | undefined, name: string): Promise<number> {
     let sum = 0;
-    (await track?.sender?.getStats())?.forEach((report: Record<string, unknown>) => {
+    for (const report of await reportsOf(track)) {
       const value = Number(report[name] ?? 0);
       if (report.type === "outbound-rtp" && Number.isFinite(value)) sum += Math.trunc(value);
-    });
+    }
     return sum;
   }
+}
+
+async function reportsOf(track: Track | undefined): Promise<RtcReport[]> {
+  const reports: RtcReport[] = [];
+  (await track?.getRTCStatsReport())?.forEach((report: RtcReport) => void reports.push(report));
+  return reports;
 }
 
 function kindOf({ source, kind }: RemoteTrackPublication): ServerTrackKind {

@@ -72,12 +72,12 @@ export class GroupCall implements LiveCall {
     const screenLane = new GroupScreenLane(scope, this.legs, () => this.server);
     this.screen = new ScreenShare(scope, screenLane);
     this.net = new NetWatch(scope, {
-      stats: () => this.legs.stats(),
+      stats: async () => (await Promise.all([this.legs.stats(), this.server.stats()])).flat(),
       tell: (q) => scope.send({ kind: "gnetq", q }),
       changed: () => scope.app.changed(),
     });
     this.recording = new GroupRecording(scope);
-    this.server = new CallServerPath(scope, this.legs, this.liveness);
+    this.server = new CallServerPath(scope, this.legs, this.liveness, () => this.net.judge());
     this.#sampling = new MeshSampling(scope, this.legs);
     this.#noAnswer = scope.newAlarm();
     const parts = [this.legs, this.lane, screenLane, this.recording, this.server];

@@ -1,4 +1,4 @@
-import type { RtcTrack } from "#platform/rtc.ts";
+import type { RtcReport, RtcTrack } from "#platform/rtc.ts";
 import type { GroupReaders } from "../signalling/group-call-messages.ts";
 
 /** What the other parts of a group call have of its way over the call server. */
@@ -24,6 +24,8 @@ export interface ServerPath {
   /** Without a track, nothing is sent any more. */
   sendCamera(track: RtcTrack | undefined): void;
   sendScreen(track: RtcTrack | undefined): void;
+  /** The statistics of the connection to the server, by the members who are heard over it. */
+  stats(): Promise<[member: string, RtcReport[]][]>;
   /** How many pictures have left. */
   framesEncoded(): Promise<number>;
 }

@@ -2,7 +2,7 @@ import { Serial } from "#core/serial.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { errorText } from "#platform/log-text.ts";
-import type { RtcTrack } from "#platform/rtc.ts";
+import type { RtcReport, RtcTrack } from "#platform/rtc.ts";
 import {
   type CallServerJoin,
   NotSealed,
@@ -58,6 +58,8 @@ export class CallServerPath implements ServerPath {
     private readonly call: GroupScope,
     private readonly legs: Legs,
     private readonly liveness: Liveness,
+    /** The way to everybody there has broken, or is back. */
+    private readonly wayChanged: () => void,
   ) {
     this.#retry = call.newAlarm();
     call.onEnd(() => this.#close());
@@ -155,6 +157,13 @@ export class CallServerPath implements ServerPath {
     this.#sendVideo("screen", track);
   }
 
+  async stats(): Promise<[string, RtcReport[]][]> {
+    const heard = (await this.#link?.stats().catch(() => [])) ?? [];
+    return heard.flatMap(([name, reports]) =>
+      this.#seats.membersOf(name).map((member): [string, RtcReport[]] => [member, reports]),
+    );
+  }
+
   async framesEncoded(): Promise<number> {
     return (await this.#link?.videoFramesEncoded().catch(() => 0)) ?? 0;
   }
@@ -233,6 +242,7 @@ export class CallServerPath implements ServerPath {
       onPeerOut: whileOn((name) => this.#peerOut(name)),
       onTrack: whileOn((name, kind, track) => this.#trackChanged(name, kind, track)),
       onTrackGone: whileOn((name, kind) => this.#trackChanged(name, kind, undefined)),
+      onCut: whileOn((isCut) => this.#cut(isCut)),
       onLost: whileOn((why) => this.#lost(why)),
     };
   }
@@ -410,6 +420,14 @@ export class CallServerPath implements ServerPath {
     // Both sides may have gone back by themselves.
     if (!state || this.legs.all.get(member)?.hasConnection) return;
     if (wasHere || state.onServer) this.legs.moveToMesh(member);
+  }
+
+  /** Nobody is heard over the server until the way to it is back. */
+  #cut(isCut: boolean): void {
+    for (const member of this.#seats.members)
+      if (!isCut) this.#cross(member);
+      else if (this.call.state.legs.get(member)?.onServer) this.legs.setUp(member, false);
+    this.wayChanged();
   }
 
   /** Tries once more, and then goes on without it. */

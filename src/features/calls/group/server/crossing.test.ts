@@ -15,6 +15,7 @@ async function comeWithoutKey({ program, relay }: AppState, room: string) {
     onPeerOut: nothing,
     onTrack: nothing,
     onTrackGone: nothing,
+    onCut: nothing,
     onLost: nothing,
   };
   const join = (await relay.callServerJoin(room)) as unknown as CallServerJoin;

@@ -116,7 +116,14 @@ test("whoever only listens on the server is shown, and once they are gone withou
   await b.clock.settle();
   await join(c);
   const no = () => {};
-  const seat = server.enter({ onPeerIn: no, onPeerOut: no, onTrack: no, onTrackGone: no, onLost: no });
+  const seat = server.enter({
+    onPeerIn: no,
+    onPeerOut: no,
+    onTrack: no,
+    onTrackGone: no,
+    onCut: no,
+    onLost: no,
+  });
   const { cid = "" } = groupEngineOf(b);
   for (const phone of [b, c])
     groupEngineOf(phone).handleCtl(idOf(listener), { kind: "gsrv_in", cid, gid, id: seat.identity });
@@ -199,6 +206,30 @@ test("a call that went on directly while the relay was away is back on the serve
   server.isUp = true;
   for (const { wire } of all) wire.mend();
   await a.clock.skip(seconds(30));
+  expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
+test("a bad and a dead line to the server are told of, and everybody is heard again once it is back", async () => {
+  const { all, gid, heardThere, join, links } = await members(3);
+  const [a, b, c] = all as [Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  const told = () => [groupEngineOf(a).current?.ownNet, groupEngineOf(b).shown?.banner?.net];
+  const line = links.get(a) as ScriptedLink;
+  const slow = [{ type: "remote-inbound-rtp", kind: "audio", roundTripTime: 0.9 }];
+  line.reports = [b, c].map((phone) => [links.get(phone)?.identity ?? "", slow]);
+  await a.clock.skip(seconds(6));
+  expect(told()).toEqual(["poor", "poor"]);
+
+  line.events.onCut(true);
+  await a.clock.settle();
+  expect(told()).toEqual(["reconnecting", "reconnecting"]);
+  line.reports = [];
+  line.events.onCut(false);
+  await a.clock.skip(seconds(6));
+  expect(told()).toEqual(["good", undefined]);
   expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
