@@ -68,7 +68,8 @@ export function useArrival(): () => void {
 
 /**
  * One of several stacked views. The focus moves into the top one, can't leave it, and returns to where it was once
- * nothing covers this one any more. It stays with whoever writes in another layer. Enter leads from field to field, and on to the large button.
+ * nothing covers this one any more. It stays with whoever writes in another layer. Enter leads from field to field, and
+ * on to the large button.
  */
 export function Reach({ covered, showsThrough = false, isPage = false, ...rest }: ReachProps) {
   const inSight = useInSight() && (!covered || showsThrough);

@@ -114,7 +114,10 @@ function useCursor(field: RefObject<HTMLElement | null>): void {
   }, [field, asked, inReach]);
 }
 
-/** What goes once it is pressed by keys, as the bars of a selection and a recording do and the way to the newest message, leaves the cursor here. */
+/**
+ * What goes once it is pressed by keys, as the bars of a selection and a recording do and the way to the newest message, leaves the
+ * cursor here.
+ */
 function useLeftCursor(field: RefObject<HTMLElement | null>): void {
   const shown = useVisit(
     ({ hits, list, selection, voice }) =>

@@ -16,7 +16,7 @@ import styles from "./recording-bar.module.css";
 /** Longer notes aren't thrown away by a key that was pressed once too often. */
 const shortSeconds = 5;
 
-/** Stands in the place of the field while the microphone records. Enter sends, and Escape cancels. What is typed meanwhile waits in the field. */
+/** Lies over the message field while the microphone records. Enter sends, and Escape cancels. What is typed waits in the field. */
 export function RecordingBar() {
   const here = usePlace();
   const { app, voice } = useVisitState();
