@@ -77,6 +77,15 @@ export abstract class FrameLine<Event> {
     return new Promise((resolve) => this.#awaitingJoin.push(resolve));
   }
 
+  /** For when the computer has come into another network: tests a connection that stands, and dials anew at once where none does. */
+  renew(): void {
+    if (this.#joined) this.beat();
+    else if (this.#active) {
+      this.forgetFailures();
+      this.open();
+    }
+  }
+
   /** Ends it for good: it no longer dials, sends or emits events. */
   dispose(): void {
     this.#disposed = true;
@@ -150,13 +159,6 @@ export abstract class FrameLine<Event> {
     this.#active = true;
     this.#after("retry", pause.ms, () => this.open());
     return pause;
-  }
-
-  /** Ends the pause between two attempts. */
-  protected retryNow(): void {
-    if (!this.#timers.has("retry")) return;
-    this.forgetFailures();
-    this.open();
   }
 
   /** The next failure counts as the first one. */

@@ -113,6 +113,11 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     else this.ensureConnected();
   }
 
+  override renew(): void {
+    this.options.lane?.renew();
+    if (!this.#stopped) super.renew();
+  }
+
   /** Nothing waits to be sent or answered. What is still being sealed doesn't count: see `sendChain`. */
   get quiet(): boolean {
     return this.#waiting.length === 0 && !this.awaitsReplies && this.options.lane?.quiet !== false;

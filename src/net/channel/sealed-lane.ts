@@ -81,14 +81,11 @@ export class SealedLane extends FrameLine<string> {
     if (!this.active) this.open();
   }
 
-  /** Tests a connection that stands: one that has died in silence would lose what it is given. Without one, it dials at once. */
+  /** Tests a connection that stands: one that has died in silence would lose what it is given. */
   probe(): void {
     this.#restLater();
     if (this.joined) this.beat();
-    else {
-      this.retryNow();
-      this.ensureConnected();
-    }
+    else this.ensureConnected();
   }
 
   /** Rests until there is something to send. */
