@@ -42,19 +42,20 @@ export function PostBar({ echo, isMine }: PostBarProps) {
   }));
   const canPostAs = myVoice !== undefined && !isMine;
 
+  const choose = useAction(async () => {
+    const chosen = await choosePostAs(here, echo.id, asVoice);
+    if (chosen !== undefined && !here.gone) change({ asVoice: chosen });
+  });
   const send = useAction(async () => {
     const body = text.trim();
     if (!body || !(await thinkTwice(here, written.words.trim(), "echo_post")) || here.gone) return;
+    // The @handle for which this was written is gone, or on its way to new words.
+    if (asVoice && !myVoice) return choose.run();
     // What is too long for a Clip of the user's belongs among their Chapters.
     const isLong = isMine && !fitsIn(body, zidure.profile.echoFormLimits("clip").chars);
     const form = isLong ? "chapter" : undefined;
     const refusal = await zidure.posting.postPublic(echo.id, body, { title, asVoice, form });
-    if (refusal) {
-      outcome.refused(written, refusal);
-      // The user's @handle is gone, and with it the choice of posting under that.
-      if (asVoice && !canPostAs) change({ asVoice: false });
-      return;
-    }
+    if (refusal) return outcome.refused(written, refusal);
     outcome.posted(written);
     tellAfterPost(here);
   });
@@ -64,10 +65,6 @@ export function PostBar({ echo, isMine }: PostBarProps) {
     if (here.gone) return;
     change({ asVoice: result.asVoice });
     if (result.posted) tellAfterPost(here);
-  });
-  const choose = useAction(async () => {
-    const chosen = await choosePostAs(here, echo.id, asVoice);
-    if (chosen !== undefined && !here.gone) change({ asVoice: chosen });
   });
 
   const isNamed = asVoice || isMine;

@@ -10,10 +10,13 @@ import { WaveMark } from "../avatars/wave-mark.tsx";
 import { confirmVoice } from "./confirm-voice.ts";
 import styles from "./thread.module.css";
 
-/** Lets the user post as their @handle (true) or under their mark. Nothing when they leave it as it is. */
+/**
+ * Lets the user post as their @handle (true) or under their mark. Nothing when they leave it as it is. Words for an @handle that is gone go
+ * out under the mark only if the user chooses it.
+ */
 export async function choosePostAs(here: Place, echo: string, now: boolean): Promise<boolean | undefined> {
   const { profile } = here.app.zidure;
-  if (!profile.myVoice) return false;
+  if (!profile.myVoice && !now) return false;
   const props = { echo, now };
   const chosen = await showVelmuraSheet<PostAsProps, boolean>(here, PostAsSheet, props, {
     title: "Post as",

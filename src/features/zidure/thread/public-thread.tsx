@@ -113,13 +113,13 @@ export function PublicThread({
       }
       onSend={(parent, text) => send(parent, text, false)}
       postAs={
-        echo && myVoice && !profile.isMyVoice(echo)
-          ? {
+        echo && profile.isMyVoice(echo)
+          ? undefined
+          : {
               voice: myVoice,
               choose: (now) => choosePostAs(here, echoId, now),
               send: (parent, text) => send(parent, text, true),
             }
-          : undefined
       }
       onOpenQuote={(quote) => ways.openPost(here, quote.echoId, quote.postId)}
       actions={{

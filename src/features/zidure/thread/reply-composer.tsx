@@ -11,7 +11,6 @@ import { useAction } from "#ui/use-action.ts";
 import { EchoAvatar } from "../avatars/echo-avatar.tsx";
 import { WaveMark } from "../avatars/wave-mark.tsx";
 import { SendButton } from "../composer/send-button.tsx";
-import { noVoice } from "../service/refusal-texts.ts";
 import { PostAsChip } from "./post-as-chip.tsx";
 import styles from "./thread.module.css";
 import type { ThreadPostAs } from "./thread-page.tsx";
@@ -49,23 +48,22 @@ export function ReplyComposer({
     write.current?.querySelector("textarea")?.focus({ preventScroll: true });
   });
 
-  const send = useAction(async () => {
-    const reply = words.trim();
-    if (!reply || waiting || !(await thinkTwice(here, reply, "echo_reply")) || here.gone) return;
-    const sendIt = asVoice && postAs ? postAs.send : onSend;
-    // Without their @handle, these words would go out under the mark.
-    const isNameless = asVoice && !postAs;
-    const refusal = isNameless ? noVoice : await sendIt(target?.id ?? rootId, reply);
-    if (!refusal) return posted(written);
-    refused(written, refusal);
-    if (isNameless) change({ asVoice: false });
-  });
   const choose = useAction(async () => {
     const chosen = await postAs?.choose(asVoice);
     if (chosen !== undefined && !here.gone) change({ asVoice: chosen });
   });
+  const send = useAction(async () => {
+    const reply = words.trim();
+    if (!reply || waiting || !(await thinkTwice(here, reply, "echo_reply")) || here.gone) return;
+    // The @handle for which this was written is gone, or on its way to new words.
+    if (asVoice && postAs && !postAs.voice) return choose.run();
+    const sendIt = asVoice && postAs ? postAs.send : onSend;
+    const refusal = await sendIt(target?.id ?? rootId, reply);
+    if (refusal) refused(written, refusal);
+    else posted(written);
+  });
 
-  const name = asVoice && postAs ? postAs.voice : home;
+  const name = (asVoice && postAs?.voice) || home;
   const face = name ? <EchoAvatar echo={name} size={22} /> : myTag && <WaveMark mark={myTag} size={22} />;
   return (
     <div className={styles.composer}>
@@ -78,7 +76,7 @@ export function ReplyComposer({
         </div>
       )}
       <div ref={write} className={styles.write}>
-        {postAs ? (
+        {postAs?.voice ? (
           <PostAsChip face={face} disabled={send.busy} onTap={() => choose.run()} />
         ) : (
           <span className={styles.face}>{face}</span>

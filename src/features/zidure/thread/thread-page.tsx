@@ -21,8 +21,8 @@ const longestReply = 4000;
 type Sending = (parent: string, text: string) => Promise<string | undefined>;
 
 export interface ThreadPostAs {
-  /** The user's @handle. */
-  readonly voice: PublicEcho;
+  /** The user's @handle, if they have one. */
+  readonly voice: PublicEcho | undefined;
   /** Lets the user change who they post as. Nothing leaves it as it is. */
   choose(asVoice: boolean): Promise<boolean | undefined>;
   readonly send: Sending;

@@ -103,4 +103,21 @@ test("a post of somebody else is liked and answered, and its author sees both", 
   const before = await top();
   await page.keyboard.press("Space");
   await expect.poll(async () => (await field.inputValue()) || (await top()) < before).toBe(true);
+
+  // Words for an @handle that is gone meanwhile don't go out under the mark, however often Enter is pressed.
+  await page.getByTestId("post-as").click();
+  await page.getByTestId("post-as-voice").click();
+  await field.fill("I like rain");
+  await inWindow(page, async ({ zidure }) => {
+    await zidure.profile.deleteMyEchoesProfile();
+    zidure.v4.finishOnboarding("private", []);
+    zidure.front.loaderEnded();
+  });
+  await field.press("Enter");
+  await page.keyboard.press("Enter");
+  await page.getByTestId("post-as-mark").click();
+  await bea.posts.loadPublicPosts(home);
+  expect(bea.posts.of(home).filter(({ body }) => body === "I like rain")).toEqual([]);
+  await field.press("Enter");
+  await expect.poll(() => field.inputValue()).toBe("");
 });
