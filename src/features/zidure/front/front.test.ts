@@ -69,6 +69,35 @@ test("each tab keeps its pages and its place, in a wide window and in a narrow o
   expect(kept).toEqual(["", 0]);
 });
 
+test("a large zoom leaves a post that is being written in a community before the user, and Clips once it is closed", async () => {
+  const { page } = await atZidure({ handle: "ana", size: { width: 1366, height: 768 } });
+  const look = {
+    title: "Sea people",
+    blurb: "",
+    rules: "",
+    adult: false,
+    handle: "sea_people",
+    hidden: true,
+  };
+  await inWindow(
+    page,
+    async ({ zidure }, look) => {
+      await zidure.communities.settings.createCommunity({ ...look, topics: ["nature"], prices: {} });
+    },
+    look,
+  );
+  await page.getByTestId("v4-rail-5").click();
+  await page.getByText("Sea people").click();
+  await page.getByRole("button", { name: "New post" }).click();
+  const title = page.getByRole("textbox").first();
+  await title.fill("Half a thought");
+  await page.setViewportSize({ width: 455, height: 256 });
+  await page.getByTestId("v4-phone").waitFor();
+  await expect.poll(() => title.inputValue()).toBe("Half a thought");
+  await inWindow(page, ({ pages }) => void pages.closeAll());
+  await page.getByTestId("v4-tab-0").and(page.locator("[aria-current]")).waitFor();
+});
+
 test("of two quick clicks, the second opens nothing once more", async () => {
   const { friend, page } = await atZidure({ handle: "ana", size: { width: 1400, height: 900 } });
   const { posting, profile } = friend.app.zidure;

@@ -47,9 +47,10 @@ export function PublicHome() {
     app.pages.bringToFront(shown ? areaOf(tab) : undefined);
     return () => app.pages.bringToFront(undefined);
   }, [app, shown, tab]);
+  // A page that is open in such a tab stays in front, with what is written there, until it is closed.
   useEffect(() => {
-    if (isMeasured && !wide && publicPages.get(tab)?.onlyWide) front.select(publicTabs.clips);
-  }, [front, isMeasured, tab, wide]);
+    if (isMeasured && !wide && !covered && publicPages.get(tab)?.onlyWide) front.select(publicTabs.clips);
+  }, [covered, front, isMeasured, tab, wide]);
 
   const toTop = useCallback(() => {
     const scroller = ground.current?.querySelector("[data-shown=true] [data-scrolls]");
