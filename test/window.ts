@@ -68,6 +68,15 @@ export async function pressSingly(page: Page, key: string): Promise<void> {
   await page.waitForTimeout(500);
 }
 
+/** Whether the whole of it is in the window, and nothing lies over its middle. */
+export function isInSight(one: Locator): Promise<boolean> {
+  return one.evaluate((element) => {
+    const { bottom, left, right, top } = element.getBoundingClientRect();
+    const there = document.elementFromPoint((left + right) / 2, (top + bottom) / 2);
+    return left >= 0 && right <= innerWidth && top >= 0 && bottom <= innerHeight && element.contains(there);
+  });
+}
+
 /** Has another window come to the front, or this one again. */
 export function setInFront(page: Page, inFront: boolean): Promise<void> {
   return page.evaluate((inFront) => {

@@ -19,7 +19,7 @@ interface HomeRailProps {
 export function HomeRail({ tab, back, hidden }: HomeRailProps) {
   const offered = useApp(({ home }) => home.tabPages);
   return (
-    <nav className={styles.rail} hidden={hidden} data-tips-beside data-testid="home-rail">
+    <nav className={styles.rail} hidden={hidden} data-testid="home-rail">
       {offered.map((one) => (
         <Item key={one} tab={one} selected={one === tab} />
       ))}

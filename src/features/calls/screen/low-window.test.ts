@@ -1,16 +1,7 @@
-import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { inWindow } from "#test/at-home.ts";
 import { reaches, twoWindows } from "#test/calls/call-windows.ts";
-
-/** The whole button is in the window, and nothing lies over it. */
-async function canBeTapped(page: Page, testId: string): Promise<boolean> {
-  return page.getByTestId(testId).evaluate((button) => {
-    const { bottom, left, right, top } = button.getBoundingClientRect();
-    const there = document.elementFromPoint((left + right) / 2, (top + bottom) / 2);
-    return top >= 0 && bottom <= innerHeight && button.contains(there);
-  });
-}
+import { isInSight } from "#test/window.ts";
 
 test("in a low window, a call of either kind can be ended while a question is open, and each answer is in sight", {
   timeout: 240_000,
@@ -19,7 +10,7 @@ test("in a low window, a call of either kind can be ended while a question is op
   const seen = async (name: string) => {
     await bea.page.screenshot({ path: `test-results/low-${name}.png` });
     const buttons = name === "two" ? ["call-end", "rec-consent-reject"] : ["gcall-end", "gc-rec-reject"];
-    return Promise.all(buttons.map((button) => canBeTapped(bea.page, button)));
+    return Promise.all(buttons.map((button) => isInSight(bea.page.getByTestId(button))));
   };
   await inWindow(ada.page, ({ calls }, peer) => calls.engine.startCall(peer, true), bea.account);
   await reaches(bea.page, "incoming");
@@ -62,4 +53,19 @@ test("in a low window, a call of either kind can be ended while a question is op
   await bea.page.getByTestId("gc-rec-reject").click();
   await bea.page.getByTestId("gcall-end").click();
   await bea.page.getByTestId("gcall-screen").waitFor({ state: "detached" });
+});
+
+test("at 300 %, a call says who it is, and can be answered and ended", { timeout: 240_000 }, async () => {
+  const { ada, bea } = await twoWindows({ width: 455, height: 256 });
+  const screen = bea.page.getByTestId("call-screen");
+  const seen = (...buttons: string[]) =>
+    Promise.all(
+      [screen.getByRole("heading"), ...buttons.map((button) => bea.page.getByTestId(button))].map(isInSight),
+    );
+  await inWindow(ada.page, ({ calls }, peer) => calls.engine.startCall(peer, false), bea.account);
+  await reaches(bea.page, "incoming");
+  await expect.poll(() => seen("call-decline-btn", "call-accept-btn")).toEqual([true, true, true]);
+  await inWindow(bea.page, ({ calls }) => calls.engine.accept());
+  await reaches(bea.page, "active");
+  await expect.poll(() => seen("call-mic", "call-end")).toEqual([true, true, true]);
 });

@@ -27,7 +27,7 @@ export function Tips() {
 
   useLayoutEffect(() => {
     if (!icon || !tip.current) return;
-    const side = icon.closest("[data-tips-beside]") ? "right" : "bottom";
+    const side = getComputedStyle(icon).getPropertyValue("--tips") === "beside" ? "right" : "bottom";
     return floatAt(icon, tip.current, side, () => setIcon(undefined));
   }, [icon]);
 

@@ -1,0 +1,34 @@
+import type { Locator } from "playwright-core";
+import { expect, test } from "vitest";
+import { inChat, inWindow } from "./at-home.ts";
+import { isInSight } from "./window.ts";
+
+test("at 300 %, a chat says whom it is with and leads back, several chats are in sight, and so is what is wrong with a PIN", {
+  timeout: 120_000,
+}, async () => {
+  const { friend, page } = await inChat({ width: 455, height: 256 });
+  const allInSight = async (...all: Locator[]) =>
+    expect.poll(() => Promise.all(all.map(isInSight))).toEqual(all.map(() => true));
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  friend.say("The boat leaves at six");
+  await allInSight(
+    page.getByTestId("chat-header-name"),
+    button("Back"),
+    button("Voice call"),
+    page.getByTestId("message-list").getByText("The boat leaves at six"),
+    page.getByRole("textbox", { name: "Message" }),
+  );
+
+  await button("Back").click();
+  const rows = page.getByTestId("chats-list").locator("[data-chat]");
+  await allInSight(rows.nth(0), rows.nth(1));
+
+  await inWindow(page, async ({ accountPin, appLock }) => {
+    await accountPin.setVelmuraPin("314159");
+    await appLock.setAppLockEnabled(true);
+    appLock.lockNow();
+  });
+  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("271828");
+  await allInSight(page.getByText("That PIN doesn’t match."), button("1"), button("0"));
+});
