@@ -41,8 +41,11 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   };
 
   // On the row of a chat they are for that chat, which asks for the file's caption. Whoever cancels that sends none of them.
-  const row = await page.getByTestId(`chat-${cy.chatId}`).boundingBox();
-  await drop((row?.x ?? 0) + 100, (row?.y ?? 0) + 20);
+  const row = page.getByTestId(`chat-${cy.chatId}`);
+  // It has just come, and takes nothing at first.
+  await row.hover();
+  const { x = 0, y = 0 } = (await row.boundingBox()) ?? {};
+  await drop(x + 100, y + 20);
   await page.getByTestId(`pane-${cy.chatId}`).waitFor();
   await page.getByRole("textbox", { name: "Caption" }).press("Escape");
   await gone(page.getByTestId("barrier"));
