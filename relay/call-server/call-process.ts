@@ -11,8 +11,8 @@ import type { TokenKey } from "./tokens.ts";
 
 /** What the process has to know. It comes as a message, since everybody on a machine can read a program's arguments. */
 export interface CallOrders {
-  /** Where callers reach this machine. */
-  readonly seen: string;
+  /** Where callers reach this machine: an address, or a name that may lead elsewhere later. */
+  readonly reached: string;
   readonly key: TokenKey;
   readonly limits: Limits;
 }

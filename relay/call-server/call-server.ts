@@ -8,7 +8,6 @@ import type { Relay, RelayOptions } from "../relay.ts";
 import { ownSecret } from "../server/disk/own-secret.ts";
 import { Answer, type Call, type Calls } from "../server/requests/calls.ts";
 import { Refusal } from "../server/requests/refusal.ts";
-import { addressOf } from "../turn/peer-rules.ts";
 import { CallProcess } from "./call-process.ts";
 import { type OwnCertificate, ownCertificate } from "./own-certificate.ts";
 import { type Grant, isRoom, readToken, Tickets, type TokenKey, tokenFor } from "./tokens.ts";
@@ -98,7 +97,6 @@ export class CallServer {
     try {
       if (callServer.service) return this.#follow(callServer.service);
       this.#key = { name: "velmura", secret: await ownSecret(folder, "call-secret") };
-      const seen = await addressOf(turnAddress ?? host);
       this.#certificate = await ownCertificate(folder);
       const door = createServer(this.#certificate, serving.request).on("upgrade", serving.upgrade);
       door.on("connection", (socket) => {
@@ -110,9 +108,8 @@ export class CallServer {
       });
       this.#door = door;
       this.#recallEarly();
-      this.#process = new CallProcess({ seen, key: this.#key, limits: this.relay.limits }, (error) =>
-        this.relay.failed("call server", error),
-      );
+      const orders = { reached: turnAddress ?? host, key: this.#key, limits: this.relay.limits };
+      this.#process = new CallProcess(orders, (error) => this.relay.failed("call server", error));
       await this.#process.start();
     } catch (error) {
       this.relay.failed("call server", error);

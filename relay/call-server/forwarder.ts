@@ -12,19 +12,21 @@ import type { Grant } from "./tokens.ts";
 /** All calls that go over this server. Loaded only by a relay that has one, since its engine is large. */
 export class Forwarder {
   readonly #rooms = new Map<string, Room>();
-  readonly #address: MediaAddress;
+  /** All rooms share it. */
+  readonly #address: MediaAddress = { own: "127.0.0.1", seen: "127.0.0.1" };
   readonly #words: LineShares;
   readonly #descriptions: LineShares;
 
-  constructor(
-    private readonly relay: Pick<Relay, "clock" | "limits">,
-    seen: string,
-  ) {
-    // Behind a NAT, the address that callers use belongs to no interface of this machine.
-    const own = machineAddresses().includes(seen) ? seen : (outsideAddress() ?? seen);
-    this.#address = { own, seen };
+  constructor(private readonly relay: Pick<Relay, "clock" | "limits">) {
     this.#words = new LineShares(relay.clock);
     this.#descriptions = new LineShares(relay.clock);
+  }
+
+  /** From now on, callers are told to reach this machine there. */
+  moveTo(seen: string): void {
+    // Behind a NAT, the address that callers use belongs to no interface of this machine.
+    const own = machineAddresses().includes(seen) ? seen : (outsideAddress() ?? seen);
+    Object.assign(this.#address, { own, seen });
   }
 
   /** @param from the guest's line into the internet. */

@@ -2,8 +2,10 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { WebSocketServer } from "ws";
+import { minute } from "#core/durations.ts";
 import { machineClock } from "#platform/node/machine-clock.ts";
 import { urlOf } from "../server/requests/http.ts";
+import { addressOf } from "../turn/peer-rules.ts";
 import { type CallOrders, whoAsks } from "./call-process.ts";
 import { Forwarder } from "./forwarder.ts";
 import { readToken } from "./tokens.ts";
@@ -26,15 +28,19 @@ process.once("disconnect", async () => {
   process.exit();
 });
 
-process.once("message", ({ seen, key, limits }: CallOrders) => {
+process.once("message", async ({ reached, key, limits }: CallOrders) => {
   const clock = machineClock((error) => console.error("call server: timer:", error));
   clock.every(1000, () => {
     if (process.memoryUsage.rss() < mostMemory) return;
     console.error("call server: out of memory");
     process.exit(1);
   });
-  const calls = new Forwarder({ clock, limits }, seen);
+  const calls = new Forwarder({ clock, limits });
   forwarder = calls;
+  const look = async () => calls.moveTo(await addressOf(reached));
+  clock.every(minute, () => look().catch(() => {}));
+  // There may be no network yet.
+  await look().catch((error) => console.error("call server:", error));
   const sockets = new WebSocketServer({
     noServer: true,
     maxPayload: largestMessage,
