@@ -31,10 +31,12 @@ import type { Room } from "./room.ts";
 import { SenderLine } from "./sender-line.ts";
 import { ViewerLine } from "./viewer-line.ts";
 
-/** Seconds. A client that has been silent for longer is gone. */
+/** Seconds. On a bad line, words may take so long that a client mustn't give up too early. */
 const pingInterval = 5;
-const pingTimeout = 15;
-/** How often it is told what it may send, and how often that, and what it gets, is judged by what arrives. */
+const pingTimeout = 30;
+/** Whoever has been silent for longer is gone. */
+const longestSilence = 15_000;
+/** How often it is told what it may send, and how often that is judged by what arrives. */
 const tellEvery = 500;
 const judgeEvery = 2000;
 /** A microphone, a camera and a screen, each of which may be published anew before the old one is withdrawn. */
@@ -87,12 +89,12 @@ export class Guest extends WatchedSocket {
     this.#publisher = connect(address);
     this.#subscriber = connect(address);
     const rate = room.clock.every(tellEvery, () => tellRate(this.#publisher, this.#lineHere.rate));
-    const judging = room.clock.every(judgeEvery, () => {
-      this.#lineHere.judge(judgeEvery / 1000);
-      this.#lineBack.judge(room.clock.steady());
-    });
+    const judging = room.clock.every(judgeEvery, () => this.#lineHere.judge(judgeEvery / 1000));
     const watch = room.clock.every(1000, () => {
-      if (room.clock.steady() - this.#heardAt > pingTimeout * 1000) socket.terminate();
+      this.#lineBack.judge(room.clock.steady());
+      // Sound and pictures still come when words are held up.
+      const heardAt = Math.max(this.#heardAt, ...[...this.published.values()].map((one) => one.heardAt));
+      if (room.clock.steady() - heardAt > longestSilence) socket.terminate();
     });
     socket.on("message", (data) => {
       socket.pause();

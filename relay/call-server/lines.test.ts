@@ -33,7 +33,7 @@ test("a viewer whose packets get lost sees less, and more again once nothing was
   /** What may be seen after each of so many seconds, in which this share is lost. */
   const after = (seconds: number, lost: number) => {
     for (const end = now + seconds; now < end; ) {
-      now += 2;
+      now++;
       line.hear({ sent: 100, lost: lost * 100 });
       line.judge(now * 1000);
     }
@@ -42,9 +42,9 @@ test("a viewer whose packets get lost sees less, and more again once nothing was
   expect(after(20, 0.1)).toBe(HIGH);
   expect(after(2, 0.25)).toBe(MEDIUM);
   expect(after(4, 0.5)).toBe(OFF);
-  expect([after(14, 0), after(2, 0)]).toEqual([OFF, LOW]);
+  expect([after(12, 0), after(4, 0)]).toEqual([OFF, LOW]);
   // That was too much, so the next time takes longer.
-  expect([after(4, 0.3), after(28, 0), after(2, 0)]).toEqual([OFF, OFF, LOW]);
+  expect([after(4, 0.3), after(25, 0), after(5, 0)]).toEqual([OFF, OFF, LOW]);
   expect([after(30, 0), after(30, 0)]).toEqual([MEDIUM, HIGH]);
   expect(after(4, 0.9)).toBe(OFF);
   // Nobody speaks, so nothing comes by which the line could be judged.

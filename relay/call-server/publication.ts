@@ -42,6 +42,11 @@ export class Publication {
     return this.info.type === TrackType.AUDIO ? "audio" : "video";
   }
 
+  /** When something of it came last. */
+  get heardAt(): number {
+    return Math.max(0, ...this.#heard.values());
+  }
+
   receive(transceiver: RTCRtpTransceiver): void {
     this.#receiver = transceiver.receiver;
     for (const track of transceiver.receiver.tracks) this.#attach(track);

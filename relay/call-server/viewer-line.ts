@@ -10,8 +10,8 @@ const farTooMuch = 0.4;
 const fewest = 40;
 /** Larger pictures are tried after so long without trouble, and later when the last ones were too much. */
 const patience = { usual: 15_000, burnt: 30_000 };
-/** Until the line shows what the last change did to it. */
-const settling = 2000;
+/** Until the line shows what the last change did to it. After a smaller size, reports still tell of what was lost before. */
+const settling = { grown: 1000, shrunk: 3000 };
 
 /** What reached a viewer's browser of the packets that were sent to it. */
 export interface Delivered {
@@ -37,10 +37,10 @@ export class ViewerLine {
     this.#lost += lost;
   }
 
-  /** To be called every few seconds. */
+  /** To be called every second. */
   judge(now: number): void {
     const since = now - this.#changedAt;
-    const isSettling = since <= settling;
+    const isSettling = since <= (this.#hasGrown ? settling.grown : settling.shrunk);
     // While nobody else speaks and no pictures come, there is nothing to judge by, and larger ones are tried all the same.
     const share = this.#sent < fewest ? 0 : this.#lost / this.#sent;
     if (isSettling || this.#sent >= fewest) {
