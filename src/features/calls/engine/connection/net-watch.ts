@@ -5,8 +5,8 @@ import type { CallNet } from "../call-session.ts";
 import { readingOf } from "./statistics.ts";
 
 const tickMs = 2000;
-/** Trouble is told again and again, so that silence can count as good news. */
-const repeatMs = 4000;
+/** Trouble is told again and again, so that silence can count as good news. Each time takes 12 kB for each peer, on a line that is poor. */
+const repeatMs = 6000;
 const silenceSeconds = 8;
 
 /** The call whose network is watched. */

@@ -73,7 +73,10 @@ export class GroupCall implements LiveCall {
     this.screen = new ScreenShare(scope, screenLane);
     this.net = new NetWatch(scope, {
       stats: async () => (await Promise.all([this.legs.stats(), this.server.stats()])).flat(),
-      tell: (q) => scope.send({ kind: "gnetq", q }),
+      // Not to the whole group: a poor line has no room for that. By this, those who have lost each other meet again.
+      tell: (q) => {
+        for (const to of [...scope.otherParticipants, ...scope.silent]) scope.send({ kind: "gnetq", to, q });
+      },
       changed: () => scope.app.changed(),
     });
     this.recording = new GroupRecording(scope);
