@@ -51,8 +51,10 @@ export function RowsInSight<Item>({
   useLayoutEffect(() => {
     const were = before.current;
     before.current = items;
+    // Rows that go, or come several at once, do so as the user searches or filters, who may click at once.
+    const come = items.length - were.length;
     // What is read there stays in its place.
-    if (steady || were === items) return;
+    if (steady || were === items || come < 0 || come > 1) return;
     for (const row of list.current?.querySelectorAll<HTMLElement>(":scope > li") ?? []) {
       const place = Number(row.dataset.index);
       const was = were[place];

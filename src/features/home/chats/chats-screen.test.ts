@@ -139,21 +139,22 @@ test("a chat that has just taken another one's place takes no click that was mea
   const first = page.getByRole("list", { name: "All :Handles" }).locator('[aria-posinset="1"]');
   await first.getByText(":Bea").waitFor();
   const { x = 0, y = 0 } = (await first.boundingBox()) ?? {};
-  const takesStrayClick = page.evaluate(
-    ([x = 0, y = 0]) =>
-      new Promise((tell) => {
-        const look = new MutationObserver(() => {
-          if (
-            !document.querySelector('[data-section=main] [aria-posinset="1"]')?.textContent?.includes("Ann")
-          )
-            return;
-          look.disconnect();
-          tell(document.elementFromPoint(x, y)?.closest("[data-chat]") !== null);
-        });
-        look.observe(document.body, { attributes: true, childList: true, subtree: true });
-      }),
-    [x + 200, y + 20],
-  );
+  /** Whether the first row takes a click as soon as it is this chat. */
+  const takesClick = (name: string) =>
+    page.evaluate(
+      ([name, x, y]) =>
+        new Promise((tell) => {
+          const look = new MutationObserver(() => {
+            const row = document.querySelector('[data-section=main] [aria-posinset="1"]');
+            if (!row?.textContent?.includes(name)) return;
+            look.disconnect();
+            tell(row.contains(document.elementFromPoint(x, y)));
+          });
+          look.observe(document.body, { attributes: true, childList: true, subtree: true });
+        }),
+      [name, x + 200, y + 20] as const,
+    );
+  const takesStrayClick = takesClick("Ann");
   ann.say("Good morning");
   let side = 0;
   const tremble = async () => {
@@ -165,6 +166,11 @@ test("a chat that has just taken another one's place takes no click that was mea
   expect(await takesStrayClick).toBe(false);
   await first.click();
   await page.getByTestId("chat-header-name").getByText(":Ann").waitFor();
+
+  // Whoever searches clicks on what comes, and writes on.
+  const takesMeantClick = takesClick("Bea");
+  await page.getByRole("searchbox", { name: "Search anything" }).fill("bea");
+  expect(await takesMeantClick).toBe(true);
 });
 
 test("of 5,000 chats few are drawn, and the keyboard reaches all", { timeout: 120_000 }, async () => {
