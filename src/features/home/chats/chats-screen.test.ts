@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { atHome, friendOf, inChat, inWindow } from "#test/at-home.ts";
+import { atHome, friendOf, holdTimers, inChat, inWindow } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
 
 /** Chats "c0", "c1" and so on, in this order, below all that are there. */
@@ -135,7 +135,7 @@ test("a chat that has just taken another one's place takes no click that was mea
   const home = await atHome({ width: 1366, height: 768 });
   const { page } = home;
   const ann = await friendOf(home, "Ann");
-  await friendOf(home, "Bea");
+  const bea = await friendOf(home, "Bea");
   const first = page.getByRole("list", { name: "All :Handles" }).locator('[aria-posinset="1"]');
   await first.getByText(":Bea").waitFor();
   const { x = 0, y = 0 } = (await first.boundingBox()) ?? {};
@@ -166,6 +166,16 @@ test("a chat that has just taken another one's place takes no click that was mea
   expect(await takesStrayClick).toBe(false);
   await first.click();
   await page.getByTestId("chat-header-name").getByText(":Ann").waitFor();
+
+  // None moves below a press, which trembles too. That may last for 2 s.
+  await holdTimers(page, 2000);
+  await page.mouse.down();
+  await page.mouse.move(x + 205, y + 20);
+  bea.say("Good morning");
+  await page.getByTestId(`chat-${bea.chatId}`).getByText("1 unread").waitFor();
+  await page.waitForTimeout(1000);
+  expect(await first.innerText()).toContain(":Ann");
+  await page.mouse.up();
 
   // Whoever searches clicks on what comes, and writes on.
   const takesMeantClick = takesClick("Bea");

@@ -31,10 +31,10 @@ export function ChatsScreen() {
   useEffect(() => {
     const over = new AbortController();
     let from = { x: 0, y: 0 };
-    const lead = ({ clientX: x, clientY: y, type }: PointerEvent) => {
+    const lead = ({ buttons, clientX: x, clientY: y, type }: PointerEvent) => {
       if (type === "pointermove" && Math.hypot(x - from.x, y - from.y) < ledBy) return;
       from = { x, y };
-      list.holdRows({ pressed: type === "pointerdown" });
+      list.holdRows({ pressed: buttons > 0 });
     };
     // Anywhere in the window: most clicks on a chat come from the one that is open.
     for (const type of ["pointermove", "pointerdown", "pointerup"] as const)
