@@ -146,7 +146,6 @@ test("a line that has died in silence, as over a sleep, is soon replaced", async
 test("whoever comes into another network after half an hour is reached there at once, also behind the lock", async () => {
   const own = ownAddresses();
   const { a, b } = await lockable();
-  b.app.lifecycle.onAppPaused();
   const arrive = async (address: string) => {
     b.wire.refuse();
     await b.clock.skip(minutes(30));
@@ -155,13 +154,17 @@ test("whoever comes into another network after half an hour is reached there at 
     await b.clock.settle();
   };
   await arrive("192.0.2.7");
+  expect(b.app.relayChannel?.carries, "what is written leaves at once").toBe(true);
+
+  b.app.lifecycle.onAppPaused();
+  await arrive("192.0.2.8");
   await say(a, b, "At the office?");
   expect(chatOf(b, a).messages.map(({ text }) => text)).toContain("At the office?");
   await say(b, a, "Yes");
   expect(chatOf(a, b).messages.map(({ text }) => text)).toContain("Yes");
 
   await lock(b);
-  await arrive("192.0.2.8");
+  await arrive("192.0.2.9");
   b.screen.shown.clear();
   await say(a, b, "And now?");
   expect(b.screen.texts).toEqual([newMessage]);

@@ -120,10 +120,7 @@ export class RelayConnection extends Family {
     this.#clockLead.recall(await secureStore.clockLead.read());
     await this.#housekeeping.recallFrontends();
     this.app.aside("relay_test_fail", this.testRelay());
-    const followed = program.platform.net.follow(
-      () => this.app.relayChannel?.ensureConnected(),
-      this.app.ended,
-    );
+    const followed = program.platform.net.follow(() => this.app.relayChannel?.renew(), this.app.ended);
     this.app.aside("network_fail", followed);
   }
 
