@@ -5,8 +5,11 @@ import type { CallNet } from "../call-session.ts";
 import { readingOf } from "./statistics.ts";
 
 const tickMs = 2000;
-/** Trouble is told again and again, so that silence can count as good news. Each time takes 12 kB for each peer, on a line that is poor. */
-const repeatMs = 6000;
+/**
+ * Trouble is told again and again, so that silence can count as good news. Each time takes 12 kB for each peer, on a line that is poor, so
+ * it is done at every third tick, also when that comes a little early.
+ */
+const repeatMs = 2.5 * tickMs;
 const silenceSeconds = 8;
 
 /** The call whose network is watched. */
