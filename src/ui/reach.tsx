@@ -208,7 +208,8 @@ export function focusGround(ground: HTMLElement): void {
  */
 export function giveCursor(to: HTMLElement, how: FocusOptions = { preventScroll: true }): void {
   to.focus(how);
-  if (document.activeElement !== to) return;
+  // The body has the cursor where nothing does.
+  if (document.activeElement !== to || to === document.body) return;
   to.dataset.given = "true";
   const leave = () => {
     // Whoever looks into another window comes back to the same element.
