@@ -193,9 +193,11 @@ test("the browser's way back leads from page to page, and each opener is answere
   await sees("Three");
   await page.goBack();
   await sees("Three");
-  await page.evaluate(() => window.velmura?.app.pages.close(3, "chosen"));
-  await sees("Two");
-  await page.goBack();
+  // Who goes back right after a page has closed leaves the one below it.
+  await page.evaluate(() => {
+    window.velmura?.app.pages.close(3, "chosen");
+    history.back();
+  });
   await sees("One");
   await page.evaluate(() => window.velmura?.app.pages.closeAll());
   expect(await answers).toEqual([undefined, undefined, "chosen"]);

@@ -1,5 +1,9 @@
+import type { Timer } from "#platform/clock.ts";
 import type { Program } from "../program.ts";
 import { isLayerCovered } from "./layers.tsx";
+
+/** While the browser goes back, it tells screen readers of no field that has got the cursor. By then, it has told them. */
+const cursorIsTold = 100;
 
 /**
  * Each page has an entry in the browser's history, so that its way back leads from page to page. Escape leads the same
@@ -9,15 +13,23 @@ export function followBrowser(program: Program, isHidden = isLayerCovered): () =
   const depth = () => (history.state as { depth?: number } | null)?.depth ?? 0;
   // `history.go` is asynchronous, and until it is done `history.state` still names the old entry.
   let moving = false;
+  /** Set while the entries of closed pages are still there. */
+  let leaving: Timer | undefined;
   const match = () => {
     if (moving) return;
     const wanted = program.app.pages.depth;
     for (let at = depth(); at < wanted; at++) history.pushState({ depth: at + 1 }, "");
-    moving = depth() > wanted;
-    if (moving) history.go(wanted - depth());
+    if (depth() > wanted) leaving ??= program.platform.clock.after(cursorIsTold, leaveEntries);
+  };
+  const leaveEntries = () => {
+    leaving = undefined;
+    const steps = program.app.pages.depth - depth();
+    moving = steps < 0;
+    if (moving) history.go(steps);
   };
   const arrive = () => {
-    if (!moving) goBack(program, depth(), isHidden);
+    // Whoever goes back meanwhile leaves the page that they see.
+    if (!moving) goBack(program, leaving ? program.app.pages.depth - 1 : depth(), isHidden);
     moving = false;
     match();
   };
@@ -37,6 +49,7 @@ export function followBrowser(program: Program, isHidden = isLayerCovered): () =
   window.addEventListener("keydown", leave);
   match();
   return () => {
+    leaving?.stop();
     window.removeEventListener("keydown", leave);
     window.removeEventListener("popstate", arrive);
     endProgram();
