@@ -203,10 +203,12 @@ export class Book extends Family {
 
   /** From another device of the user. */
   async take({ list, to, ask, more }: BookLetter, relayAt: number | undefined): Promise<void> {
-    const { connection, controls, devices, incoming, log, losses, relayAccountId = "" } = this.app;
+    const { connection, controls, devices, incoming, log, losses, relayAccountId = "", storeBoot } = this.app;
     // What somebody wrote before they were blocked may still wait for its turn.
     const subjects = list.map(([, subject]) => subject);
     await incoming.afterEarlierOf(subjects, relayAccountId);
+    // Behind the lock, there would be no chats to which this could be done.
+    storeBoot.expectOpen();
     const timed = list.map(([kind, subject, at, value]): ToldDecision => {
       return [kind, subject, at && madeAt(at, relayAt, connection.toldByRelay).at, value];
     });

@@ -134,6 +134,34 @@ test("what they wrote before the user's other computer heard of the block goes t
   expect(await storedAt(tablet, a)).toEqual([]);
 });
 
+test("what they wrote during a block that is over goes from a computer that is locked while it hears of that", async () => {
+  const { a, b } = await friends();
+  const laptop = await b.another();
+  await a.clock.skip(minutes(1));
+  b.wire.cut();
+  await b.app.blocks.setBlocked(idOf(a), true);
+  await a.clock.skip(minutes(1));
+  await say(a, b, "between");
+  await a.clock.skip(minutes(1));
+  await b.app.blocks.setBlocked(idOf(a), false);
+  await a.clock.skip(minutes(1));
+  const release = a.relay.test.hold(idOf(b));
+  for (let count = 0; count < 20; count++) await say(a, b, "after");
+  await a.clock.skip(seconds(5));
+  b.wire.mend();
+  await a.clock.skip(minutes(1));
+  const chat = chatOf(laptop, a);
+  const isAmidst = laptop.app.until(() => chat.messages.length > 3);
+  const goesOn = release().then(() => a.clock.skip(seconds(10)));
+  await isAmidst;
+  await laptop.app.storeBoot.closeStore();
+  await goesOn;
+  await laptop.app.storeBoot.initStore();
+  await a.clock.skip(minutes(1));
+  const texts = (await storedAt(laptop, a)).map(({ text }) => text);
+  expect(new Set(texts)).toEqual(new Set(["after"]));
+});
+
 test.each([
   ["told the relay before", async () => {}],
   ["told the relay after", (phone: Phone) => phone.wire.cut()],
