@@ -73,8 +73,9 @@ export class GroupCall implements LiveCall {
     this.screen = new ScreenShare(scope, screenLane);
     this.net = new NetWatch(scope, {
       stats: async () => (await Promise.all([this.legs.stats(), this.server.stats()])).flat(),
-      // Not to the whole group: a poor line has no room for that. By this, those who have lost each other meet again.
+      // Whoever was cut off tells the whole group, so that those who have lost each other meet again. A poor line has no room for that.
       tell: (q) => {
+        if (q !== "poor") return scope.send({ kind: "gnetq", q });
         for (const to of [...scope.otherParticipants, ...scope.silent]) scope.send({ kind: "gnetq", to, q });
       },
       changed: () => scope.app.changed(),
