@@ -39,7 +39,7 @@ export class Forwarding {
     this.#sender.onRtcp.subscribe((packet) => {
       const reports = packet.type === RtcpRrPacket.type ? packet.reports : [];
       const report = reports.find(({ ssrc }) => ssrc === this.#sender.ssrc);
-      if (report) line.hear(this.#deliveries.read(report));
+      if (report) line.hear(this.#deliveries.read(report, line.cuts));
     });
   }
 

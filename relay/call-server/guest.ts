@@ -91,10 +91,11 @@ export class Guest extends WatchedSocket {
     const rate = room.clock.every(tellEvery, () => tellRate(this.#publisher, this.#lineHere.rate));
     const judging = room.clock.every(judgeEvery, () => this.#lineHere.judge(judgeEvery / 1000));
     const watch = room.clock.every(1000, () => {
-      this.#lineBack.judge(room.clock.steady());
+      const now = room.clock.steady();
       // Sound and pictures still come when words are held up.
       const heardAt = Math.max(this.#heardAt, ...[...this.published.values()].map((one) => one.heardAt));
-      if (room.clock.steady() - heardAt > longestSilence) socket.terminate();
+      this.#lineBack.judge(now, heardAt);
+      if (now - heardAt > longestSilence) socket.terminate();
     });
     socket.on("message", (data) => {
       socket.pause();

@@ -35,11 +35,12 @@ test("a viewer whose packets get lost sees less, and more again once nothing was
     for (const end = now + seconds; now < end; ) {
       now++;
       line.hear({ sent: 100, lost: lost * 100 });
-      line.judge(now * 1000);
+      line.judge(now * 1000, now * 1000);
     }
     return line.most;
   };
   expect(after(20, 0.1)).toBe(HIGH);
+  expect([after(1, 0.9), after(5, 0)], "a computer that was busy for a moment").toEqual([HIGH, HIGH]);
   expect(after(2, 0.25)).toBe(MEDIUM);
   expect(after(4, 0.5)).toBe(OFF);
   expect([after(12, 0), after(4, 0)]).toEqual([OFF, LOW]);
@@ -48,14 +49,14 @@ test("a viewer whose packets get lost sees less, and more again once nothing was
   expect([after(30, 0), after(30, 0)]).toEqual([MEDIUM, HIGH]);
   expect(after(4, 0.9)).toBe(OFF);
   // Nobody speaks, so nothing comes by which the line could be judged.
-  for (let second = 0; second <= 30; second += 2) line.judge((now + second) * 1000);
+  for (let second = 0; second <= 30; second += 2) line.judge((now + second) * 1000, now * 1000);
   expect(line.most).toBe(LOW);
 });
 
 test("what never came from its sender doesn't count as lost on a viewer's line", () => {
   const deliveries = new Deliveries();
   const report = (highestSequence: number, packetsLost: number) =>
-    deliveries.read(new RtcpReceiverInfo({ highestSequence, packetsLost }));
+    deliveries.read(new RtcpReceiverInfo({ highestSequence, packetsLost }), 0);
   for (let number = 1; number <= 100; number++) deliveries.sent(number);
   report(100, 0);
   // Every second packet is missing already here, and ten more are lost on the way.
@@ -64,4 +65,23 @@ test("what never came from its sender doesn't count as lost on a viewer's line",
   // One of them arrived after all, as it was sent again.
   for (let number = 201; number <= 210; number++) deliveries.sent(number);
   expect(report(210, 59)).toEqual({ sent: 10, lost: -1 });
+});
+
+test("a line that was dead for seconds isn't taken for a narrow one", () => {
+  const line = new ViewerLine();
+  const deliveries = new Deliveries();
+  let packetsLost = 0;
+  let heardAt = 0;
+  for (let second = 1; second <= 20; second++) {
+    const isCut = second > 5 && second <= 8;
+    for (let i = 1; i <= 100; i++) deliveries.sent(second * 100 + i);
+    if (isCut) packetsLost += 100;
+    else {
+      heardAt = second * 1000;
+      const report = new RtcpReceiverInfo({ highestSequence: second * 100 + 100, packetsLost });
+      line.hear(deliveries.read(report, line.cuts));
+    }
+    line.judge(second * 1000, heardAt);
+    expect(line.most).toBe(VideoQuality.HIGH);
+  }
 });
