@@ -86,13 +86,13 @@ function useRoomAbove(list: RefObject<HTMLElement | null>): number {
     const lines = list.current;
     const scroller = scrollerOf(list.current);
     if (!lines || !scroller) return;
-    let place: number | undefined;
+    let before: { place: number; height: number } | undefined;
     const look = () => {
       if (scroller.clientHeight === 0) return;
-      // A card that has come above the list, or the bar of a call, has pushed other rows below the pointer.
-      const before = place;
-      place = placeOf(lines);
-      if (before !== undefined && before !== place) noClickYet(lines);
+      const now = { place: placeOf(lines), height: lines.offsetHeight };
+      // A card that has come above the list, or the bar of a call, has pushed other rows below the pointer. A search changes the list too.
+      if (before && before.place !== now.place && before.height === now.height) noClickYet(lines);
+      before = now;
       const distance = lines.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
       setAbove(Math.round(distance + scroller.scrollTop));
     };

@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { atHome, friendOf, holdTimers, inChat, inWindow } from "#test/at-home.ts";
+import { atHome, friendOf, holdTimers, inChat, inWindow, somebody } from "#test/at-home.ts";
 import { gone } from "#test/window.ts";
 
 /** Chats "c0", "c1" and so on, in this order, below all that are there. */
@@ -139,22 +139,21 @@ test("a chat that has just taken another one's place takes no click that was mea
   const first = page.getByRole("list", { name: "All :Handles" }).locator('[aria-posinset="1"]');
   await first.getByText(":Bea").waitFor();
   const { x = 0, y = 0 } = (await first.boundingBox()) ?? {};
-  /** Whether the first row takes a click as soon as it is this chat. */
-  const takesClick = (name: string) =>
-    page.evaluate(
-      ([name, x, y]) =>
-        new Promise((tell) => {
-          const look = new MutationObserver(() => {
-            const row = document.querySelector('[data-section=main] [aria-posinset="1"]');
-            if (!row?.textContent?.includes(name)) return;
-            look.disconnect();
-            tell(row.contains(document.elementFromPoint(x, y)));
-          });
-          look.observe(document.body, { attributes: true, childList: true, subtree: true });
-        }),
-      [name, x + 200, y + 20] as const,
-    );
-  const takesStrayClick = takesClick("Ann");
+  const takesStrayClick = page.evaluate(
+    ([x = 0, y = 0]) =>
+      new Promise((tell) => {
+        const look = new MutationObserver(() => {
+          if (
+            !document.querySelector('[data-section=main] [aria-posinset="1"]')?.textContent?.includes("Ann")
+          )
+            return;
+          look.disconnect();
+          tell(document.elementFromPoint(x, y)?.closest("[data-chat]") !== null);
+        });
+        look.observe(document.body, { attributes: true, childList: true, subtree: true });
+      }),
+    [x + 200, y + 20],
+  );
   ann.say("Good morning");
   let side = 0;
   const tremble = async () => {
@@ -177,10 +176,21 @@ test("a chat that has just taken another one's place takes no click that was mea
   expect(await first.innerText()).toContain(":Ann");
   await page.mouse.up();
 
-  // Whoever searches clicks on what comes, and writes on.
-  const takesMeantClick = takesClick("Bea");
-  await page.getByRole("searchbox", { name: "Search anything" }).fill("bea");
-  expect(await takesMeantClick).toBe(true);
+  // Whoever searches clicks at once on what comes, and writes on. What was above it makes room.
+  const stranger = await somebody(home.relay);
+  const account = await inWindow(page, ({ relayAccountId = "" }) => relayAccountId);
+  await stranger.contacts.addContact("", "", account);
+  const chat = stranger.conversations.byAccount(account);
+  if (chat) stranger.outgoing.sendMessage(chat, "Hello", { perms: "armed" });
+  const requests = page.getByRole("list", { name: "MESSAGE REQUESTS" });
+  await requests.waitFor();
+  await first.getByText(":Bea").click();
+  await page.getByTestId("chat-header-name").getByText(":Bea").waitFor();
+  await page.getByRole("searchbox", { name: "Search anything" }).fill("ann");
+  await gone(requests);
+  const found = await first.boundingBox();
+  await page.mouse.click((found?.x ?? 0) + 200, (found?.y ?? 0) + 20);
+  await page.getByTestId("chat-header-name").getByText(":Ann").waitFor();
 });
 
 test("of 5,000 chats few are drawn, and the keyboard reaches all", { timeout: 120_000 }, async () => {
