@@ -94,7 +94,7 @@ test("what notices say isn't written to the disk, and goes with the window", asy
   expect(await run(memory, ended)).toEqual({ isInMemory: true, stays: false });
   for (const name of await readdir(memory)) await rm(join(memory, name), { recursive: true });
   expect(await run(memory, ended), "after the computer was off").toEqual({ isInMemory: true, stays: false });
-  const other = browserWith(join(folder, "window"));
+  const other = await browserWith(join(folder, "window"));
   expect(await run(memory, other), "another window is open").toEqual({ isInMemory: true, stays: true });
 });
 
@@ -119,13 +119,14 @@ test("after a crash and a new name for the computer, the browser doesn't find it
   expect(await found(`old-name-${2 ** 30}`)).toBe("");
   expect(await found(`${hostname()}-2-${2 ** 30}`), "the new name begins like the old one").toBe("");
   expect(await found(`old-name-${process.pid}`), "another program has its number").toBe("");
-  const open = `old-name-${browserWith(profile)}`;
+  const open = `old-name-${await browserWith(profile)}`;
   expect(await found(open), "it is still open").toBe(open);
 });
 
-/** Gives the number of a process that looks like a browser with this profile. */
-function browserWith(profile: string): number | undefined {
-  const running = spawn("sh", ["-c", "read wait", `--user-data-dir=${profile}`]);
+/** Gives the number of a process that looks like a browser with this profile, once it runs: before, it has no command line. */
+async function browserWith(profile: string): Promise<number | undefined> {
+  const running = spawn("sh", ["-c", "echo; read wait", `--user-data-dir=${profile}`]);
   onTestFinished(() => void running.kill());
+  await once(running.stdout, "data");
   return running.pid;
 }
