@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { atHome, friendOf, inChat, inWindow } from "#test/at-home.ts";
+import { fingerOn } from "#test/finger.ts";
 import { allowNotices, tapInWindow } from "#test/notices.ts";
 import { drawLate } from "#test/velmura.ts";
 import { comes, gone } from "#test/window.ts";
@@ -34,7 +35,9 @@ test("what is typed before the code of the first chat is there stands in its fie
 
   await open(bea);
   await page.keyboard.type("Cara here");
-  await open(cem);
+  // Some laptops have a touch screen beside their keyboard.
+  const { x = 0, y = 0 } = (await page.getByTestId(`chat-${cem.chatId}`).boundingBox()) ?? {};
+  await (await fingerOn(page))([x + 90, y + 20]);
   await page.keyboard.type("Are you ");
   arrives.resolve();
   await page.keyboard.type("at home today?", { delay: 40 });

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent } from "react";
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect } from "react";
 import { buttonAt } from "../gestures/leave-cursor.tsx";
 import { useInReach } from "../reach.tsx";
 import { hasTouchKeyboard } from "./touch-keyboard.tsx";
@@ -36,10 +36,12 @@ export function useTyping(field: RefObject<HTMLElement | null>): void {
 export function useTyped(giveCursor: (letter?: string) => void): void {
   const inReach = useInReach();
   const give = useEffectEvent(giveCursor);
-  useEffect(() => {
+  // Before the next key, which would go nowhere.
+  useLayoutEffect(() => {
     if (!inReach) return;
     const typed = ({ altKey, ctrlKey, defaultPrevented, key, metaKey, target }: globalThis.KeyboardEvent) => {
-      if (defaultPrevented || altKey || (target as Element).matches(":read-write")) return;
+      // The target may be a field that has just gone.
+      if (defaultPrevented || altKey || document.activeElement?.matches(":read-write")) return;
       // The space bar presses what has the focus, but not a list that has it since its scrollbar was dragged.
       const isPressed =
         key === " " && (target as Element).matches("a, article, button, input, summary, [role]");
