@@ -199,6 +199,13 @@ test("the browser's way back leads from page to page, and each opener is answere
     history.back();
   });
   await sees("One");
+  // The way forward leads nowhere, also for whoever holds its key.
+  await page.evaluate(() => {
+    history.forward();
+    window.addEventListener("popstate", () => history.forward(), { once: true });
+  });
+  await page.waitForTimeout(500);
+  await sees("One");
   await page.evaluate(() => window.velmura?.app.pages.closeAll());
   expect(await answers).toEqual([undefined, undefined, "chosen"]);
   await sees("Before we begin");

@@ -11,6 +11,8 @@ const cursorIsTold = 100;
  */
 export function followBrowser(program: Program, isHidden = isLayerCovered): () => void {
   const depth = () => (history.state as { depth?: number } | null)?.depth ?? 0;
+  /** Where the browser was last. */
+  let entry = depth();
   // `history.go` is asynchronous, and until it is done `history.state` still names the old entry.
   let moving = false;
   /** Set while the entries of closed pages are still there. */
@@ -19,6 +21,7 @@ export function followBrowser(program: Program, isHidden = isLayerCovered): () =
     if (moving) return;
     const wanted = program.app.pages.depth;
     for (let at = depth(); at < wanted; at++) history.pushState({ depth: at + 1 }, "");
+    entry = depth();
     if (depth() > wanted) leaving ??= program.platform.clock.after(cursorIsTold, leaveEntries);
   };
   const leaveEntries = () => {
@@ -28,8 +31,8 @@ export function followBrowser(program: Program, isHidden = isLayerCovered): () =
     if (moving) history.go(steps);
   };
   const arrive = () => {
-    // Whoever goes back meanwhile leaves the page that they see.
-    if (!moving) goBack(program, leaving ? program.app.pages.depth - 1 : depth(), isHidden);
+    // Whoever goes back while a closed page still has its entry leaves the page that they see.
+    if (!moving) goBack(program, program.app.pages.depth + depth() - entry, isHidden);
     moving = false;
     match();
   };
