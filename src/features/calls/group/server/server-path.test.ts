@@ -47,6 +47,16 @@ async function members(count: number) {
   return { all, gid, heardThere, join, links, server };
 }
 
+async function threeInCall() {
+  const group = await members(3);
+  const [a, b, c] = group.all as [Phone, Phone, Phone];
+  await groupEngineOf(a).start(group.gid);
+  await a.clock.settle();
+  await group.join(b);
+  await group.join(c);
+  return { ...group, a, b, c };
+}
+
 test("whoever comes late or leaves, all who are there can open each other's frames, and nobody else can", {
   timeout: 90_000,
 }, async () => {
@@ -83,12 +93,7 @@ test("whoever comes late or leaves, all who are there can open each other's fram
 });
 
 test("a member can neither silence another by taking their name on the server, nor hold on to the key", async () => {
-  const { all, gid, heardThere, join, links } = await members(3);
-  const [a, b, c] = all as [Phone, Phone, Phone];
-  await groupEngineOf(a).start(gid);
-  await a.clock.settle();
-  await join(b);
-  await join(c);
+  const { a, b, c, gid, heardThere, links } = await threeInCall();
 
   const { cid = "" } = groupEngineOf(a);
   const last = { k: toBase64(new Uint8Array(32)), g: Number.MAX_SAFE_INTEGER };
@@ -152,12 +157,7 @@ test("whoever has gone without a word before the others came to the server doesn
 });
 
 test("a member who loses the server is heard directly, and so is everybody once it is gone for all, with the screen that is shared", async () => {
-  const { all, gid, heardThere, join, links, server } = await members(3);
-  const [a, b, c] = all as [Phone, Phone, Phone];
-  await groupEngineOf(a).start(gid);
-  await a.clock.settle();
-  await join(b);
-  await join(c);
+  const { a, b, c, heardThere, links, server } = await threeInCall();
   expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
   await groupEngineOf(c).live?.screen.startScreenShare();
 
@@ -179,12 +179,7 @@ test("a member who loses the server is heard directly, and so is everybody once 
 });
 
 test("a call goes on after the server was restarted, also when who makes the keys has gone meanwhile without a word", async () => {
-  const { all, gid, heardThere, join, server } = await members(3);
-  const [a, b, c] = all as [Phone, Phone, Phone];
-  await groupEngineOf(a).start(gid);
-  await a.clock.settle();
-  await join(b);
-  await join(c);
+  const { a, b, c, heardThere, server } = await threeInCall();
   server.restart();
   await a.kill();
   await b.clock.skip(seconds(40));
@@ -192,12 +187,7 @@ test("a call goes on after the server was restarted, also when who makes the key
 });
 
 test("a call that went on directly while the relay was away is back on the server soon after it", async () => {
-  const { all, gid, heardThere, join, server } = await members(3);
-  const [a, b, c] = all as [Phone, Phone, Phone];
-  await groupEngineOf(a).start(gid);
-  await a.clock.settle();
-  await join(b);
-  await join(c);
+  const { a, b, c, all, heardThere, server } = await threeInCall();
   server.goDown();
   await a.clock.skip(seconds(5));
   for (const { wire } of all) wire.cut();
@@ -210,12 +200,7 @@ test("a call that went on directly while the relay was away is back on the serve
 });
 
 test("a bad and a dead line to the server are told of, and everybody is heard again once it is back", async () => {
-  const { all, gid, heardThere, join, links } = await members(3);
-  const [a, b, c] = all as [Phone, Phone, Phone];
-  await groupEngineOf(a).start(gid);
-  await a.clock.settle();
-  await join(b);
-  await join(c);
+  const { a, b, c, heardThere, links } = await threeInCall();
   const told = () => [groupEngineOf(a).current?.ownNet, groupEngineOf(b).shown?.banner?.net];
   const line = links.get(a) as ScriptedLink;
   const slow = [{ type: "remote-inbound-rtp", kind: "audio", roundTripTime: 0.9 }];
@@ -234,12 +219,7 @@ test("a bad and a dead line to the server are told of, and everybody is heard ag
 });
 
 test("a microphone that is unplugged is replaced on the server too", async () => {
-  const { all, gid, join, links } = await members(3);
-  const [a, b, c] = all as [Phone, Phone, Phone];
-  await groupEngineOf(a).start(gid);
-  await a.clock.settle();
-  await join(b);
-  await join(c);
+  const { a, links } = await threeInCall();
   const first = links.get(a)?.microphone as ScriptedTrack;
   first.end();
   await a.clock.settle();
