@@ -35,7 +35,7 @@ test("pictures make way for voices on a bad line, and nobody else sees less", as
   const good = await watch("192.0.2.1");
   const bad = await watch(
     "192.0.2.2",
-    badWay(() => isBad && Math.random() < 0.5),
+    badWay(() => isBad && Math.random() < 0.7),
   );
 
   const speaker = await comeIn();

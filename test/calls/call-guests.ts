@@ -31,6 +31,9 @@ export async function openCall(limits: Partial<Limits> = {}) {
     const socket = new WebSocket(address, { headers: { "x-forwarded-for": from } });
     const connection = openConnection();
     const say = (message: SignalRequest["message"]) => socket.send(new SignalRequest({ message }).toBinary());
+    // Whoever says nothing for a quarter of a minute is gone.
+    const pings = setInterval(() => say({ case: "ping", value: 0n }), 5000);
+    socket.once("close", () => clearInterval(pings));
     const heard: SignalResponse["message"][] = [];
     socket.on("message", async (data: Buffer) => {
       const { message } = SignalResponse.fromBinary(new Uint8Array(data));
