@@ -5,15 +5,20 @@ import os from "node:os";
 import { onTestFinished, vi } from "vitest";
 
 /** Plays the network in which this computer is. Begin with it, since what looks at the addresses does so on a timer of its own. */
-export function ownAddresses(): { change(...addresses: string[]): void } {
+export function ownAddresses() {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   onTestFinished(() => void vi.useRealTimers());
   const asked = vi.spyOn(os, "networkInterfaces");
   untilFinished(asked);
   return {
-    change(...addresses) {
+    change(...addresses: string[]) {
       asked.mockReturnValue({ lan: addresses.map((address) => ({ address }) as os.NetworkInterfaceInfo) });
-      vi.advanceTimersByTime(1000);
+      vi.advanceTimersByTime(2000);
+    },
+    /** As when Wi-Fi goes on to the next access point. */
+    missForAMoment() {
+      asked.mockReturnValueOnce({});
+      vi.advanceTimersByTime(2000);
     },
   };
 }

@@ -11,6 +11,13 @@ import { NodeHttp } from "./http.ts";
 import { Names } from "./names.ts";
 import { NodeNet } from "./net.ts";
 
+async function machineNet(clock: TestClock) {
+  const files = new NodeFiles(await emptyFolder());
+  const net = new NodeNet(clock, {}, files, Desktop.within(files.root).machine);
+  onTestFinished(() => net.stop());
+  return { files, net };
+}
+
 test("another network ends what was connected by an address that is gone, and what no longer answers", async () => {
   const own = ownAddresses();
   own.change("127.0.0.1");
@@ -19,12 +26,10 @@ test("another network ends what was connected by an address that is gone, and wh
   let answers = true;
   sockets.on("connection", (socket) => socket.on("ping", () => answers && socket.pong()));
   const clock = new TestClock();
-  const files = new NodeFiles(await emptyFolder());
-  const net = new NodeNet(clock, {}, files, Desktop.within(files.root).machine);
+  const { files, net } = await machineNet(clock);
   const http = new NodeHttp({ clock, files, net });
   onTestFinished(async () => {
     await http.close();
-    net.stop();
     sockets.close();
     server.close();
   });
@@ -42,6 +47,8 @@ test("another network ends what was connected by an address that is gone, and wh
   };
   await open();
   expect(await toldAfter("127.0.0.1")).toEqual([]);
+  own.missForAMoment();
+  expect(await toldAfter("127.0.0.1"), "as with Wi-Fi from room to room").toEqual([]);
   expect(await toldAfter("127.0.0.1", "192.0.2.7"), "as with a VPN").toEqual(["another network"]);
   expect(await toldAfter("::ffff:127.0.0.1"), "the same one in another form").toEqual(["another network"]);
   expect(await toldAfter("192.0.2.7")).toEqual(["ended", "another network"]);

@@ -11,6 +11,7 @@ const lookEvery = 1000;
  */
 export class OwnAddresses {
   #present = presentAddresses() ?? [];
+  #lastSeen: string[] | undefined = this.#present;
   readonly #looks: NodeJS.Timeout;
 
   constructor(private readonly changed: () => void) {
@@ -28,9 +29,12 @@ export class OwnAddresses {
     clearInterval(this.#looks);
   }
 
+  /** Wi-Fi has no address for a moment when it goes on to the next access point, and whatever is connected lives on. So it takes two looks. */
   #look(): void {
     const present = presentAddresses();
-    if (!present || String(present) === String(this.#present)) return;
+    const isLasting = String(present) === String(this.#lastSeen);
+    this.#lastSeen = present;
+    if (!present || !isLasting || String(present) === String(this.#present)) return;
     this.#present = present;
     this.changed();
   }
