@@ -48,6 +48,11 @@ export class Names {
     };
   }
 
+  /** It has led to nobody, or to somebody else, so it is looked up anew. A hotel leads all names to its own page until one has logged in. */
+  doubt(host: string): void {
+    this.#questions.delete(host);
+  }
+
   /** This address is tried after all others of its host, as long as the computer stays in this network. */
   noteSilent(address: string): void {
     this.#silent.delete(address);

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
@@ -82,4 +83,17 @@ test("all who wait for a name share one question, and an address that stays sile
   names.forget();
   expect(await names.find("relay.example")).toEqual([six, four]);
   expect(asked).toHaveBeenCalledTimes(4);
+});
+
+test("a name is looked up anew once nobody was reached there, as after the login page of a hotel", async () => {
+  const asked = nameServers();
+  const server = createServer().listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close());
+  await once(server, "listening");
+  const { net } = await machineNet(new TestClock());
+  const to = { address: "relay.example", port: (server.address() as AddressInfo).port };
+  asked.mockResolvedValue([{ address: "::1", family: 6 }]);
+  await expect(net.connect(to)).rejects.toThrow();
+  asked.mockResolvedValue([{ address: "127.0.0.1", family: 4 }]);
+  expect((await net.connect(to)).remoteAddress).toBe("127.0.0.1");
 });

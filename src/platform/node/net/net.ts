@@ -120,7 +120,11 @@ export class NodeNet implements Net {
         if (timer) timer.stop();
         signal?.removeEventListener("abort", abort);
       };
-      raw.once("error", (error) => reject(platformError(error, address)));
+      raw.once("error", (error) => {
+        // What this side gives up says nothing of the name. It may have run out of time while that was being looked up.
+        if (!(error instanceof PlatformError)) this.#names.doubt(address);
+        reject(platformError(error, address));
+      });
       raw.once("close", () => {
         settle();
         this.#open.delete(raw);
