@@ -364,7 +364,11 @@ export class Outbox extends Family {
       return await line.flush();
     } finally {
       this.#changes.save();
-      if (line.isEmpty && this.#lines?.get(nameOf(line)) === line) this.#lines.delete(nameOf(line));
+      if (line.isEmpty && this.#lines?.get(nameOf(line)) === line) {
+        this.#lines.delete(nameOf(line));
+        // Somebody may wait for it, such as an account that has to tell its groups before it ends.
+        this.app.changed();
+      }
     }
   }
 }
