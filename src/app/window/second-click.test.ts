@@ -66,8 +66,12 @@ test("a held digit of a PIN is one, and an Enter key that follows it, once or tw
   await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
   for (let count = 1; count <= 8; count++) await page.keyboard.down("3");
   await page.keyboard.up("3");
-  await page.keyboard.type("14159");
+  await page.keyboard.type("1415");
+  await page.keyboard.down("9");
   await field.and(page.locator(":focus")).waitFor();
+  await page.waitForTimeout(1500);
+  for (let count = 1; count <= 8; count++) await page.keyboard.down("9");
+  await page.keyboard.up("9");
   for (let count = 1; count <= 2; count++) await page.keyboard.press("Enter");
   expect(await field.inputValue()).toBe("not yet");
   await page.waitForTimeout(1500);

@@ -24,17 +24,18 @@ interface Hit {
 type Release = Pick<MouseEvent, "clientX" | "clientY" | "timeStamp">;
 
 /**
- * Many people double-click everything, some of them slowly. A later click counts only where it hits what the first one hit, and not
- * what has come into that place meanwhile, nor what a page is about to cover that the first one has opened; nor does its press take the
- * cursor there. For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name is enough.
- * What a second click would do again or undo says `data-once`, and takes none at all. Nor does an Enter key that is held down press
- * anything again, also from a field of one line, or go on in a field that the cursor has come to meanwhile. A PIN is taken with its last
- * digit, and an Enter key that follows at once was meant for it too: after the lock, it would send a message that is only half written.
- * So would a second one after that, or after the one that has closed a sheet or a search.
+ * Many people double-click everything, some of them slowly. A later click counts only where it hits what the
+ * first one hit, and not what has come into that place meanwhile, nor what a page is about to cover that the first one has opened; nor does
+ * its press take the cursor there. For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name
+ * is enough. What a second click would do again or undo says `data-once`, and takes none at all. Nor does an Enter key that is held down
+ * press anything again, also from a field of one line. Neither it nor a letter or digit goes on where the cursor has come to meanwhile: the
+ * last digit of a PIN would write into the message that waits behind the lock. A PIN is taken with that digit, and an Enter key that follows
+ * at once was meant for it too: it would send a message that is only half written. So would a second one after that, or after the one that
+ * has closed a sheet or a search.
  */
 export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let last: Hit | undefined;
-  /** The field that was written in, until another key than Enter or a click follows. */
+  /** The field that was written in, and when that ended, until another key than Enter or a click follows. */
   let written: { into: WeakRef<Element>; at: number; isEntered: boolean } | undefined;
   /** The last key that was pressed and counted, until a click follows. */
   let begun: { key: string; into: WeakRef<Element>; endedAt?: number } | undefined;
@@ -68,6 +69,14 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   const judgeKey = (press: KeyboardEvent) => {
     const { key, keyCode, repeat, target, timeStamp } = press;
     if (!(target instanceof Element) || isComposing({ keyCode, nativeEvent: press })) return;
+    const isElsewhere = target !== begun?.into.deref();
+    if (repeat) {
+      const isEnter = key === "Enter";
+      // Arrow keys go on from row to row.
+      const isStray = isElsewhere && (isEnter || key.length === 1);
+      if (isStray || (isEnter && target.closest("a, button, input, summary"))) drop(press);
+      return;
+    }
     const isSending = target.matches("[enterkeyhint=send]");
     const hasWritten = written?.isEntered === false;
     const closed = written?.into.deref()?.isConnected ? undefined : written;
@@ -77,11 +86,6 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
     if (key === "Enter" && isSoon && (hasWritten || isSending)) {
       begun = { key, into: closed.into };
       return drop(press);
-    }
-    const isElsewhere = target !== begun?.into.deref();
-    if (repeat) {
-      if (key === "Enter" && (isElsewhere || target.closest("a, button, input, summary"))) drop(press);
-      return;
     }
     const since = timeStamp - (begun?.endedAt ?? -Infinity);
     const isSecond = key === "Enter" && begun?.key === key && since < secondHalfMs;
@@ -93,6 +97,7 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   };
   const noteEnd = ({ key, timeStamp }: KeyboardEvent) => {
     if (begun?.key === key) begun.endedAt ??= timeStamp;
+    if (written?.isEntered === false) written.at = timeStamp;
   };
   const over = new AbortController();
   const options = { capture: true, signal: over.signal };
