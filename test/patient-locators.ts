@@ -14,6 +14,8 @@ const made = new WeakSet<object>();
  *   cover.
  * - `click` looks for its element anew when it can't be clicked. Otherwise it would keep to the one that it found first, as
  *   on a page that the next one then covers.
+ * - After `click` and `dblclick`, the hand has left the place. The next click comes sooner than anybody's, and would else pass for the
+ *   second half of a double click.
  */
 export function makeLocatorsPatient(page: Page): void {
   const locators = Object.getPrototypeOf(page.locator("*"));
@@ -48,6 +50,17 @@ export function makeLocatorsPatient(page: Page): void {
       }
     }
   };
+
+  for (const name of ["click", "dblclick"] as const) {
+    const press: Locator[typeof name] = locators[name];
+    locators[name] = async function (this: Locator, ...given: Parameters<typeof press>) {
+      await press.apply(this, given);
+      // The page may have gone with it.
+      this.page()
+        .evaluate(() => window.dispatchEvent(new MouseEvent("mouseup", { clientX: -100 })))
+        .catch(() => {});
+    };
+  }
 
   for (const name of Object.getOwnPropertyNames(locators)) {
     const action = locators[name];

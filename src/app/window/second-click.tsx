@@ -9,9 +9,6 @@ const enterFollowsMs = 1500;
 /** The longest from the end of one press, of the Enter key or a mouse button, to another that was meant for the same. */
 const secondHalfMs = 400;
 
-/** The browser counts clicks from when each began, and so misses the second one of somebody who holds the button this long. */
-const slowPressMs = 200;
-
 interface Hit {
   /** The button, link or field around the click, if any. */
   readonly element: WeakRef<Element> | undefined;
@@ -21,10 +18,10 @@ interface Hit {
   readonly opened: number;
 }
 
-type Release = Pick<MouseEvent, "clientX" | "clientY" | "timeStamp">;
+type Release = Pick<MouseEvent, "button" | "clientX" | "clientY" | "timeStamp">;
 
 /**
- * Many people double-click everything, some of them slowly. A later click counts only where it hits what the
+ * Many people double-click everything, some of them slowly or with a hand that trembles. A later click counts only where it hits what the
  * first one hit, and not what has come into that place meanwhile, nor what a page is about to cover that the first one has opened; nor does
  * its press take the cursor there. For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name
  * is enough. What a second click would do again or undo says `data-once`, and takes none at all. Nor does an Enter key that is held down
@@ -39,27 +36,24 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let written: { into: WeakRef<Element>; at: number; isEntered: boolean } | undefined;
   /** The last key that was pressed and counted, until a click follows. */
   let begun: { key: string; into: WeakRef<Element>; endedAt?: number } | undefined;
-  let pressedAt = 0;
-  /** The end of the last press of a mouse button, if that was slow. */
-  let slow: Release | undefined;
+  /** The end of the last press of a mouse button. */
+  let released: Release | undefined;
   /** Whether the press since then is the second half of a double click. */
-  let isSlowSecond = false;
+  let isSecondHalf = false;
   const judge = (click: MouseEvent) => {
     written = undefined;
     // Clicks that come of keys and of scripts have no count.
     if (click.detail === 0) return;
     begun = undefined;
-    if (click.type === "mousedown") {
-      isSlowSecond = slow !== undefined && follows(click, slow);
-      pressedAt = click.timeStamp;
-    }
+    // The browser misses the second one of a hand that trembles or is slow.
+    if (click.type === "mousedown")
+      isSecondHalf = click.detail > 1 || (released !== undefined && follows(click, released));
     const hit = { ...hitBy(click), opened: pagesOpened() };
-    const isFirst = click.detail === 1 && !isSlowSecond;
-    if (isFirst || !last || isSame(last, hit)) last = hit;
+    if (!isSecondHalf || !last || isSame(last, hit)) last = hit;
     else drop(click);
   };
-  const noteRelease = ({ clientX, clientY, timeStamp }: MouseEvent) => {
-    slow = timeStamp - pressedAt > slowPressMs ? { clientX, clientY, timeStamp } : undefined;
+  const noteRelease = ({ button, clientX, clientY, timeStamp }: MouseEvent) => {
+    released = { button, clientX, clientY, timeStamp };
   };
   const noteWriting = ({ target, timeStamp }: Event) => {
     // Files are chosen in a window of the system, which has had its own Enter.
@@ -113,9 +107,9 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
 }
 
 /** Whether this press came so soon after the end of another, in the same place, that it is its second half. */
-function follows({ clientX, clientY, timeStamp }: Release, end: Release): boolean {
+function follows({ button, clientX, clientY, timeStamp }: Release, end: Release): boolean {
   const moved = Math.hypot(clientX - end.clientX, clientY - end.clientY);
-  return moved <= slop && timeStamp - end.timeStamp < secondHalfMs;
+  return button === end.button && moved <= slop && timeStamp - end.timeStamp < secondHalfMs;
 }
 
 function hitBy({ target }: MouseEvent): Omit<Hit, "opened"> {

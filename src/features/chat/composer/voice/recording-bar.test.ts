@@ -10,14 +10,15 @@ test("what is typed while the microphone is open waits in the field, and Escape 
   const record = page.getByRole("button", { name: "Record a voice note" });
   const timer = page.getByRole("timer");
 
-  // The microphone takes the place of Send. A second click that follows at once wasn't meant for it, however long the first one took.
+  // The microphone takes the place of Send. Clicks that follow at once weren't meant for it, however long the one before took, and however
+  // the hand trembles.
   const send = page.getByRole("button", { name: "Send message" });
   await field.fill("Hello");
   const devtools = await page.context().newCDPSession(page);
   const begun = Date.now() / 1000;
   const { x = 0, y = 0 } = (await send.boundingBox()) ?? {};
-  const press = async (from: number, to: number) => {
-    const click = { x: x + 20, y: y + 20, button: "left", clickCount: 1 } as const;
+  const press = async (from: number, to: number, aside = 0) => {
+    const click = { x: x + 20 + aside, y: y + 20, button: "left", clickCount: 1 } as const;
     await devtools.send("Input.dispatchMouseEvent", {
       ...click,
       type: "mousePressed",
@@ -32,7 +33,10 @@ test("what is typed while the microphone is open waits in the field, and Escape 
   await press(0, 0.8);
   await record.waitFor();
   await press(1.1, 1.2);
+  await press(1.4, 1.5, 5);
   await expect.poll(() => friend.chat.messages.map(({ text }) => text)).toEqual(["Hello"]);
+  // A recording would take a moment to begin.
+  await page.waitForTimeout(1000);
   expect(await timer.count()).toBe(0);
 
   await press(2, 2.1);
