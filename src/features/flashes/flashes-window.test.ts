@@ -149,6 +149,8 @@ test(
     await page.keyboard.up("Space");
     await expect.poll(() => shown.getAttribute("data-held")).toBe("false");
     const { height = 0, width = 0 } = (await shown.boundingBox()) ?? {};
+    await shown.click({ position: { x: width * 0.8, y: height / 2 }, delay: 800 });
+    await shown.getByText("one").waitFor();
     await shown.click({ position: { x: width * 0.8, y: height / 2 } });
     await shown.getByText("two").waitFor();
     await shown.click({ position: { x: width * 0.2, y: height / 2 } });

@@ -4,7 +4,7 @@ import { useAppState } from "../app-scope.tsx";
 
 /** How long a finger or a pen rests until that is a long press. */
 const longTouch = 500;
-/** Longer with a mouse, which has a right button: a hand that trembles or is slow takes up to a second for a click. */
+/** Longer with a mouse, whose right button does the same at once: a hand that trembles or is slow takes up to a second for a click. */
 const longClick = 1500;
 /** How many pixels a pointer may move and still count as held. */
 export const slop = 8;
@@ -13,11 +13,11 @@ export const secondTapWithin = 300;
 
 /**
  * For what can be held down, and for what has a menu: a right click or the keyboard's menu key opens that, and without a
- * menu of its own they count as a long press. Spread what this gives over the element.
+ * menu of its own they count as a long press. With `null` they do nothing. Spread what this gives over the element.
  */
 export function useLongPress(
   onLongPress: (() => void) | undefined,
-  onMenu: ((asked: MouseEvent) => void) | undefined = onLongPress,
+  onMenu: ((asked: MouseEvent) => void) | null | undefined = onLongPress,
 ) {
   const { clock } = useAppState();
   const press = useRef<{ x: number; y: number; touch: boolean; timer: Timer }>(undefined);
@@ -41,7 +41,8 @@ export function useLongPress(
       held.current = false;
       if (button !== 0 || !onLongPress) return;
       const touch = pointerType !== "mouse";
-      press.current = { x, y, touch, timer: clock.after(touch ? longTouch : longClick, hold) };
+      const long = touch || onMenu === null ? longTouch : longClick;
+      press.current = { x, y, touch, timer: clock.after(long, hold) };
     },
     onPointerMove({ clientX, clientY }: PointerEvent) {
       const at = press.current;
@@ -65,7 +66,7 @@ export function useLongPress(
       if (held.current && lift.cancelable) lift.preventDefault();
     },
     onContextMenu(asked: MouseEvent) {
-      if (!onMenu) return;
+      if (onMenu === undefined) return;
       asked.preventDefault();
       // A resting finger also fires "contextmenu", before or after our own timer.
       if (press.current?.touch) hold();
@@ -74,7 +75,7 @@ export function useLongPress(
         !held.current &&
         (asked.nativeEvent as Partial<PointerEvent["nativeEvent"]>).pointerType !== "touch"
       )
-        onMenu(asked);
+        onMenu?.(asked);
     },
   };
 }

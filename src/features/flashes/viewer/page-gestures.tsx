@@ -53,10 +53,7 @@ export function useIsWatched(): boolean {
  */
 export function usePageGestures(turn: (by: 1 | -1) => void, { still = false } = {}) {
   const [held, setHeld] = useState(false);
-  const { onClickCapture, ...press } = useLongPress(
-    () => setHeld(true),
-    () => {},
-  );
+  const { onClickCapture, ...press } = useLongPress(() => setHeld(true), null);
   const release = (end: () => void) => () => {
     end();
     setHeld(false);
