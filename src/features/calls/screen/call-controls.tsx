@@ -2,6 +2,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { noAnswerYet } from "#ui/gestures/no-click-yet.ts";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
+import { focusGround } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import { addToOneToOneTap } from "../group/adding/add-to-call.tsx";
@@ -37,6 +38,15 @@ export function ControlsOfTwo({ call, shown, ...card }: ControlsOfTwoProps) {
   return <CallControls call={shown} own={own} {...card} />;
 }
 
+/** Answering takes the buttons away. Whoever did it by keys then has the cursor on the call, and not nowhere. */
+function answersRef(answers: HTMLElement | null): () => void {
+  noAnswerYet(answers);
+  const screen = answers?.closest("section");
+  return () => {
+    if (screen && answers?.contains(document.activeElement)) focusGround(screen);
+  };
+}
+
 function Answers() {
   const { calls } = useAppState();
   const { answering, hint } = useApp(({ calls: { answering } }) => ({
@@ -45,7 +55,7 @@ function Answers() {
   }));
   const accept = () => calls.answering.acceptIncomingCall();
   return (
-    <div ref={noAnswerYet} className={styles.answers}>
+    <div ref={answersRef} className={styles.answers}>
       <CallControlButton
         big
         icon="callEnd"
