@@ -40,7 +40,8 @@ export function PostBar({ echo, isMine }: PostBarProps) {
     myVoice: profile.myVoice,
     tag: keys.myTagIn(echo.id),
   }));
-  const canPostAs = myVoice !== undefined && !isMine;
+  // What was written for an @handle that is gone stays its own until the user chooses their mark.
+  const canPostAs = (myVoice !== undefined || asVoice) && !isMine;
 
   const choose = useAction(async () => {
     const chosen = await choosePostAs(here, echo.id, asVoice);

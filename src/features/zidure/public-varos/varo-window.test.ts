@@ -187,4 +187,23 @@ test("from a card in a chat, one answers under either name, and leaves again; wh
   expect(await page.getByTestId("varo-field").inputValue()).toBe("");
   await page.getByRole("heading", { name: "Tides of May" }).click();
   await page.getByTestId("thread-page-title").getByText(":::tides · 0 replies").waitFor();
+  await page.getByTestId("thread-page-back").click();
+
+  // Words for an @handle that is gone meanwhile go out under the mark only if the user says so.
+  await page.getByTestId("varo-field").fill("Neap tide");
+  await page.getByTestId("post-as").click();
+  await page.getByTestId("post-as-voice").click();
+  await page.getByRole("button", { name: "Post as @ana" }).click();
+  await inWindow(page, async ({ zidure }) => {
+    await zidure.profile.deleteMyEchoesProfile();
+    zidure.v4.finishOnboarding("private", []);
+    zidure.front.loaderEnded();
+  });
+  await page.getByTestId("varo-write").click();
+  await composer.getByTestId("echo-post").click();
+  await page.getByText("Create your profile first.").waitFor();
+  await composer.getByTestId("composer-post-as").click();
+  await page.getByTestId("post-as-mark").click();
+  await composer.getByTestId("echo-post").click();
+  await page.getByText("Neap tide").waitFor();
 });
