@@ -37,10 +37,10 @@ export function Composer() {
       <DraftCardStrip />
       <MentionSuggestions id={suggestionsId} />
       <div className={styles.frame}>
-        {recording && <RecordingBar />}
         <div className={recording ? styles.unseen : undefined}>
           <Writing suggestionsId={suggestionsId} />
         </div>
+        {recording && <RecordingBar />}
       </div>
     </div>
   );

@@ -43,6 +43,8 @@ test("what is typed while the microphone is open waits in the field, and Escape 
   await timer.filter({ hasNotText: "0:00" }).waitFor();
   await keyboard.type("see you there");
   await keyboard.press("Enter");
+  await keyboard.press("Tab");
+  await page.getByRole("button", { name: "Cancel" }).and(page.locator(":focus")).waitFor();
   await keyboard.press("Escape");
   await record.or(page.getByRole("button", { name: "Send message" })).waitFor();
   expect([await field.inputValue(), friend.chat.messages.length]).toEqual(["see you there", 1]);
