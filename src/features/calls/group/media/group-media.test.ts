@@ -36,6 +36,32 @@ test("the camera, and the screen in its place, go to all without a new offer, an
   expect(groupEngineOf(b).peerVideoOn(idOf(a))).toBe(false);
 });
 
+test("pictures give way on a direct connection that loses much of the voice, and come back after it", async () => {
+  const { a } = await trioInCall(true);
+  const [toB, toC] = a.rtc.connections.filter(({ state }) => state === "connected");
+  const lose = (fractionLost: number) => {
+    if (toB) toB.reports = [{ type: "remote-inbound-rtp", kind: "audio", fractionLost }];
+  };
+  const shown = () =>
+    [toB, toC].map((one) => (one?.sending.get("video") as ScriptedTrack | undefined)?.device);
+  lose(0.1);
+  await a.clock.skip(seconds(10));
+  expect(shown(), "as on any Wi-Fi").toEqual(["camera", "camera"]);
+  lose(0.4);
+  await a.clock.skip(seconds(30));
+  expect(shown()).toEqual([undefined, "camera"]);
+  lose(0);
+  await a.clock.skip(seconds(20));
+  expect(shown()).toEqual(["camera", "camera"]);
+
+  lose(0.4);
+  await a.clock.skip(seconds(6));
+  lose(0);
+  await groupEngineOf(a).live?.screen.startScreenShare();
+  await a.clock.settle();
+  expect(shown(), "what is new is tried at once").toEqual(["screen", "screen"]);
+});
+
 test("a call that was left while its microphone, camera or screen was being allowed opens none of them", async () => {
   const { a, b, c, gid } = await trioInCall();
   for (const phone of [a, c]) await groupEngineOf(phone).leave();

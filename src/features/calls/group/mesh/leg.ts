@@ -2,9 +2,17 @@ import type { Fields } from "#platform/platform.ts";
 import type { RtcConnection, RtcReport, RtcSender } from "#platform/rtc.ts";
 import { Candidates } from "../../engine/connection/candidates.ts";
 import { MediaE2ee } from "../../engine/connection/media-e2ee.ts";
+import { readingOf } from "../../engine/connection/statistics.ts";
 import { type Alarm, Lifetime } from "../../lifetime.ts";
 import type { GroupScope } from "../call/group-scope.ts";
 import type { GroupCallWords } from "../signalling/group-call-messages.ts";
+
+/** In milliseconds. */
+const lookEvery = 2000;
+/** When the other side misses such a share of the voice, pictures give way to it. Wi-Fi alone loses less. */
+const tooMuch = 0.15;
+/** Pictures are tried again after so many seconds without such losses. */
+const patience = 20;
 
 /** The direct connection to one member. It is replaced by a new one whenever either side begins anew. */
 export class Leg extends Lifetime {
@@ -18,6 +26,9 @@ export class Leg extends Lifetime {
   hasRemote = false;
   repairAttempts = 0;
   mediaKey: Uint8Array | undefined;
+  #video: Parameters<RtcSender["send"]>[0];
+  /** Set while pictures give way, until they are tried again. */
+  readonly #trial = this.newAlarm();
   #open: { connection: RtcConnection; sound?: RtcSender; video?: RtcSender; e2ee: MediaE2ee } | undefined;
 
   constructor(
@@ -46,6 +57,7 @@ export class Leg extends Lifetime {
     this.#open = { connection, e2ee: new MediaE2ee(this, { connection }) };
     this.offerer = offerer;
     this.onEnd(() => connection.close());
+    this.clock.every(lookEvery, () => this.#makeRoom());
   }
 
   /** There is one lane of video each way from the first offer on, so that a camera or a screen needs no further one. */
@@ -58,7 +70,7 @@ export class Leg extends Lifetime {
     open.sound = open.connection.addSender("audio");
     await this.step(open.sound.send(sound));
     open.video = open.connection.addSender("video");
-    await this.step(open.video.send(video));
+    await this.sendVideo(video);
   }
 
   async sendSound(track: Parameters<RtcSender["send"]>[0]): Promise<void> {
@@ -66,9 +78,24 @@ export class Leg extends Lifetime {
     if (sound) await this.step(sound.send(track));
   }
 
+  /** Tried at once, however narrow the line was for the pictures before. */
   async sendVideo(track: Parameters<RtcSender["send"]>[0]): Promise<void> {
+    this.#trial.stop();
+    this.#video = track;
     const video = this.#open?.video;
     if (video) await this.step(video.send(track));
+  }
+
+  /** Pictures give way while much of the voice gets lost beside them. */
+  async #makeRoom(): Promise<void> {
+    const { remoteLoss = 0 } = readingOf(await this.step(this.stats()));
+    const video = this.#open?.video;
+    if (!video || remoteLoss < tooMuch) return;
+    const gaveWay = this.#trial.isSet;
+    this.#trial.set(patience, () => this.sendVideo(this.#video));
+    if (gaveWay) return;
+    this.log("video_gives_way");
+    await this.step(video.send(undefined));
   }
 
   /** The connection's statistics. None when they can't be read. */
