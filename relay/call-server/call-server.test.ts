@@ -81,6 +81,16 @@ test("a device that came back to the relay before its call server was there is s
   ]);
 });
 
+test("nobody comes into a call server that has no address for callers, so they go on hearing each other directly", async () => {
+  const callServer = { from: 3, port: 0 };
+  const relay = await startRelay({ folder: await emptyFolder(), callServer, turnAddress: "::1", log() {} });
+  const device = await new PlainDevice(relay.url).signUp();
+  const { token } = (await device.call(`GET /api/call/server?room=${room}`)).body;
+  const { socket } = guest(relay.url, token);
+  const refusal = await new Promise((resolve) => socket.once("error", resolve).once("open", resolve));
+  expect(String(refusal)).toContain("401");
+});
+
 /** Enters a room by hand, and notes what the server says there. */
 function guest(relay: string, token: string) {
   const socket = new WebSocket(`${relay.replace("http", "ws")}/rtc?access_token=${token}`);
@@ -88,6 +98,7 @@ function guest(relay: string, token: string) {
   socket.on("message", (data: Buffer) => heard.push(SignalResponse.fromBinary(new Uint8Array(data)).message));
   return {
     heard,
+    socket,
     told: (): ParticipantInfo[] =>
       heard.flatMap(({ case: what, value }) => (what === "update" ? value.participants : [])),
     say: (message: SignalRequest["message"]) => socket.send(new SignalRequest({ message }).toBinary()),

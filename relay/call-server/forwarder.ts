@@ -12,14 +12,18 @@ import type { Grant } from "./tokens.ts";
 /** All calls that go over this server. Loaded only by a relay that has one, since its engine is large. */
 export class Forwarder {
   readonly #rooms = new Map<string, Room>();
-  /** All rooms share it. */
-  readonly #address: MediaAddress = { own: "127.0.0.1", seen: "127.0.0.1" };
+  /** All rooms share it. Empty until it is known where callers reach this machine. */
+  readonly #address: MediaAddress = { own: "", seen: "" };
   readonly #words: LineShares;
   readonly #descriptions: LineShares;
 
   constructor(private readonly relay: Pick<Relay, "clock" | "limits">) {
     this.#words = new LineShares(relay.clock);
     this.#descriptions = new LineShares(relay.clock);
+  }
+
+  get isReachable(): boolean {
+    return this.#address.seen !== "";
   }
 
   /** From now on, callers are told to reach this machine there. */

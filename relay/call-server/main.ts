@@ -54,7 +54,8 @@ process.once("message", async ({ reached, key, limits }: CallOrders) => {
     raw.on("error", () => {});
     const { searchParams } = urlOf(request);
     const grant = readToken(searchParams.get("access_token") ?? "", key, clock.now());
-    if (grant)
+    // Whoever alone reached it, as from this machine, would be heard by nobody else there.
+    if (grant && calls.isReachable)
       sockets.handleUpgrade(request, raw, head, (socket) => {
         calls.welcome(socket, grant, `${request.headers[whoAsks]}`, searchParams.has("reconnect"));
       });
