@@ -1,5 +1,5 @@
 import { type CSSProperties, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { noClickYet } from "../gestures/no-click-yet.ts";
+import { noClickOnMoved } from "../gestures/no-click-yet.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import { RowScope, useHeldRow } from "./held-row.tsx";
 import styles from "./lists.module.css";
@@ -51,14 +51,12 @@ export function RowsInSight<Item>({
   useLayoutEffect(() => {
     const were = before.current;
     before.current = items;
-    // Rows that go, or come several at once, do so as the user searches or filters, who may click at once.
-    const come = items.length - were.length;
     // What is read there stays in its place.
-    if (steady || were === items || come < 0 || come > 1) return;
+    if (steady || were === items) return;
     for (const row of list.current?.querySelectorAll<HTMLElement>(":scope > li") ?? []) {
       const place = Number(row.dataset.index);
       const was = were[place];
-      if (was !== undefined && keyOf(was) !== keyOf(items[place] as Item)) noClickYet(row);
+      if (was !== undefined && keyOf(was) !== keyOf(items[place] as Item)) noClickOnMoved(row);
     }
   }, [items, keyOf, steady]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each request, wherever the item moves later

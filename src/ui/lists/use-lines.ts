@@ -6,7 +6,7 @@ import {
   useVirtualizer,
 } from "@tanstack/react-virtual";
 import { type RefObject, useCallback, useLayoutEffect, useState } from "react";
-import { noClickYet } from "../gestures/no-click-yet.ts";
+import { noClickOnMoved } from "../gestures/no-click-yet.ts";
 
 interface Lines {
   count: number;
@@ -86,13 +86,13 @@ function useRoomAbove(list: RefObject<HTMLElement | null>): number {
     const lines = list.current;
     const scroller = scrollerOf(list.current);
     if (!lines || !scroller) return;
-    let before: { place: number; height: number } | undefined;
+    let place: number | undefined;
     const look = () => {
       if (scroller.clientHeight === 0) return;
-      const now = { place: placeOf(lines), height: lines.offsetHeight };
-      // A card that has come above the list, or the bar of a call, has pushed other rows below the pointer. A search changes the list too.
-      if (before && before.place !== now.place && before.height === now.height) noClickYet(lines);
-      before = now;
+      // A card that has come above the list, or the bar of a call, has pushed other rows below the pointer.
+      const before = place;
+      place = placeOf(lines);
+      if (before !== undefined && before !== place) noClickOnMoved(lines);
       const distance = lines.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
       setAbove(Math.round(distance + scroller.scrollTop));
     };

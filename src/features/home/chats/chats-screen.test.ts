@@ -186,11 +186,16 @@ test("a chat that has just taken another one's place takes no click that was mea
   await requests.waitFor();
   await first.getByText(":Bea").click();
   await page.getByTestId("chat-header-name").getByText(":Bea").waitFor();
-  await page.getByRole("searchbox", { name: "Search anything" }).fill("ann");
-  await gone(requests);
-  const found = await first.boundingBox();
-  await page.mouse.click((found?.x ?? 0) + 200, (found?.y ?? 0) + 20);
-  await page.getByTestId("chat-header-name").getByText(":Ann").waitFor();
+  const search = page.getByRole("searchbox", { name: "Search anything" });
+  for (const name of ["Ann", "Bea"]) {
+    await search.selectText();
+    await search.pressSequentially(name);
+    await gone(requests);
+    await first.getByText(`:${name}`).waitFor();
+    const found = await first.boundingBox();
+    await page.mouse.click((found?.x ?? 0) + 200, (found?.y ?? 0) + 20);
+    await page.getByTestId("chat-header-name").getByText(`:${name}`).waitFor();
+  }
 });
 
 test("of 5,000 chats few are drawn, and the keyboard reaches all", { timeout: 120_000 }, async () => {
