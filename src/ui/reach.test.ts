@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
+import { fingerOn } from "#test/finger.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { gone, pressSingly } from "#test/window.ts";
 
@@ -98,10 +99,15 @@ test("Enter ticks nobody beside the one who was clicked on, and takes no colour 
   await expect.poll(() => code.inputValue()).toBe("3A7BD5");
 });
 
-test("what is typed before the code of a page or a sheet is there stands in its first field", {
+test("what is typed on a page or a sheet stands in its first field, also before its code is there, or after a finger has opened it", {
   timeout: 120_000,
 }, async () => {
   const { page } = await atHome({ width: 1366, height: 768 });
+  const draw = await fingerOn(page);
+  const tap = async (text: string) => {
+    const { x = 0, y = 0 } = (await page.getByText(text).boundingBox()) ?? {};
+    await draw([x + 10, y + 10]);
+  };
   const ways = [
     {
       opener: "chats-compose-fab",
@@ -118,7 +124,7 @@ test("what is typed before the code of a page or a sheet is there stands in its 
       await route.continue();
     });
     await page.getByTestId(opener).click();
-    await page.getByText(item).click();
+    await tap(item);
     await page.getByRole("progressbar", { name: "Loading…" }).waitFor();
     await page.keyboard.type("Wal");
     isTyped.resolve();
@@ -127,4 +133,12 @@ test("what is typed before the code of a page or a sheet is there stands in its 
     await expect.poll(() => page.getByRole("textbox", { name: field }).inputValue()).toBe("Walkers");
     await page.keyboard.press("Escape");
   }
+  await page.getByRole("button", { name: "Discard", exact: true }).click();
+
+  await page.getByTestId("chats-compose-fab").click();
+  await tap("Create ::New group");
+  const name = page.getByRole("textbox", { name: "Group name" });
+  await name.waitFor();
+  await page.keyboard.type("Rowers");
+  expect(await name.inputValue()).toBe("Rowers");
 });

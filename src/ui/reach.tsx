@@ -80,11 +80,15 @@ export function Reach({ covered, showsThrough = false, isPage = false, ...rest }
   const waiting = useRef<Element>(undefined);
   /** What was typed there meanwhile, on a page that asks for words. */
   const early = useRef("");
-  const begin = useCallback(() => {
-    waiting.current = ground.current ? focusFirst(ground.current, isPage) : undefined;
-  }, [isPage]);
+  const begin = useCallback(
+    (isTyping = false) => {
+      const types = isTyping || !hasTouchKeyboard();
+      waiting.current = ground.current ? focusFirst(ground.current, isPage, types) : undefined;
+    },
+    [isPage],
+  );
   const arrive = useCallback(() => {
-    if (waiting.current === document.activeElement) begin();
+    if (waiting.current === document.activeElement) begin(early.current !== "");
     // The field may have taken the focus itself.
     const hasField = document.activeElement?.matches(":read-write");
     if (early.current && hasField) document.execCommand("insertText", false, early.current);
@@ -93,8 +97,12 @@ export function Reach({ covered, showsThrough = false, isPage = false, ...rest }
   function hear(event: KeyboardEvent<HTMLElement>): void {
     const { altKey, ctrlKey, key, metaKey, target } = event;
     const isLetter = key.length === 1 && !altKey && !ctrlKey && !metaKey;
-    if (isPage && isLetter && target === waiting.current) early.current += key;
-    else enter(event);
+    const isPaste = (ctrlKey || metaKey) && key.toLowerCase() === "v";
+    if (isPage && (isLetter || isPaste) && target === waiting.current) {
+      // Whoever has opened the page with a finger may have a keyboard as well.
+      if (hasTouchKeyboard()) begin(true);
+      if (waiting.current && isLetter) early.current += key;
+    } else enter(event);
   }
   // The browser takes the focus from an inert element only with the next frame.
   useLayoutEffect(() => {
@@ -132,15 +140,15 @@ function isWritingBeside(ground: HTMLElement): boolean {
 }
 
 /**
- * Focuses the first field in sight. Where there is none, or an on-screen keyboard would come with it, what scrolls is focused, so
- * that the keys turn it. Gives that.
+ * Focuses the first field in sight. Where there is none, or nobody `types`, since an on-screen keyboard would come with it, what scrolls
+ * is focused, so that the keys turn it. Gives that.
  */
-function focusFirst(ground: HTMLElement, isPage: boolean): HTMLElement | undefined {
+function focusFirst(ground: HTMLElement, isPage: boolean, types: boolean): HTMLElement | undefined {
   const scrollers = shownIn(ground, "[data-scrolls]");
   const moves = ({ clientHeight, scrollHeight }: Element) => scrollHeight > clientHeight;
   // A dialog that needs no scrolling is read out by its name when it has the focus itself.
   const scroller = scrollers.find(moves) ?? shownIn(ground, "[role=dialog]")[0] ?? scrollers[0] ?? ground;
-  const [field] = hasTouchKeyboard() ? [] : shownIn(ground, isPage ? ":read-write" : ownField);
+  const [field] = types ? shownIn(ground, isPage ? ":read-write" : ownField) : [];
   // A field that stands below what is read, such as that for a reply, waits until it is wanted.
   if (field && field.getBoundingClientRect().bottom <= scroller.getBoundingClientRect().bottom) {
     field.focus({ preventScroll: true });
