@@ -31,4 +31,10 @@ test("at 300 %, a chat says whom it is with and leads back, several chats are in
   await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
   await page.keyboard.type("271828");
   await allInSight(page.getByText("That PIN doesn’t match."), button("1"), button("0"));
+
+  // Beside a chat, the list is narrow, and with a PIN the bar has a button more.
+  await page.keyboard.type("314159");
+  await page.setViewportSize({ width: 768, height: 432 });
+  const search = page.getByRole("searchbox", { name: "Search anything" });
+  await expect.poll(() => search.evaluate(({ clientWidth }) => clientWidth)).toBeGreaterThan(80);
 });
