@@ -209,6 +209,16 @@ test("the browser's way back leads from page to page, and each opener is answere
   await page.evaluate(() => window.velmura?.app.pages.closeAll());
   expect(await answers).toEqual([undefined, undefined, "chosen"]);
   await sees("Before we begin");
+
+  await page.evaluate(() => void window.velmura?.app.pages.open(() => "Four", {}));
+  await page.getByText("Four", { exact: true }).waitFor();
+  await page.route(page.url(), async (route) => {
+    await page.waitForTimeout(300);
+    await route.continue();
+  });
+  await page.evaluate(() => window.velmura?.app.pages.closeAll());
+  // It fails if the page goes back meanwhile.
+  await page.reload();
 });
 
 test("while an account is being deleted, the window shows nothing of it", async () => {

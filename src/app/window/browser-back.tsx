@@ -36,6 +36,11 @@ export function followBrowser(program: Program, isHidden = isLayerCovered): () =
     moving = false;
     match();
   };
+  /** A step back would call off a reload that has just begun. */
+  const stay = () => {
+    leaving?.stop();
+    leaving = undefined;
+  };
   let endApp = program.app.listen(match);
   const endProgram = program.listen(() => {
     endApp();
@@ -48,11 +53,13 @@ export function followBrowser(program: Program, isHidden = isLayerCovered): () =
     if (key === "Escape" && isPlain && !repeat && !isComposing)
       goBack(program, program.app.pages.depth - 1, isHidden);
   };
+  window.addEventListener("beforeunload", stay);
   window.addEventListener("popstate", arrive);
   window.addEventListener("keydown", leave);
   match();
   return () => {
-    leaving?.stop();
+    stay();
+    window.removeEventListener("beforeunload", stay);
     window.removeEventListener("keydown", leave);
     window.removeEventListener("popstate", arrive);
     endProgram();
