@@ -1,3 +1,4 @@
+import { searchable } from "#core/searchable.ts";
 import type { Group } from "#records/group.ts";
 import { useAppData } from "#ui/app-scope.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -15,7 +16,7 @@ interface ListedVaro extends Pick<Group, "avatarPath" | "ended" | "name"> {
 
 /** The private Varos on this device, of which those with this in their names. The list of chats doesn't show them. */
 export function useVaros(query = ""): readonly ListedVaro[] {
-  const words = query.trim().toLowerCase().replace(/^:+/, "");
+  const words = searchable(query.trim()).replace(/^:+/, "");
   const varos = useAppData(({ zidure }) =>
     zidure.privateVaros.echoConvos.flatMap(({ contact, group, unread }) => {
       if (!group?.echo) return [];
@@ -23,7 +24,7 @@ export function useVaros(query = ""): readonly ListedVaro[] {
       return { chat: contact.id, handle: echo.hd, avatarPath, ended, name, unread };
     }),
   );
-  return varos.filter(({ handle, name }) => `${name} ${handle}`.toLowerCase().includes(words));
+  return varos.filter(({ handle, name }) => searchable(`${name} ${handle}`).includes(words));
 }
 
 export function VaroRow({ varo, onTap }: { varo: ListedVaro; onTap: () => void }) {

@@ -1,4 +1,5 @@
 import { type CSSProperties, useState } from "react";
+import { searchable } from "#core/searchable.ts";
 import type { EchoTopic } from "#records/zidure/topics.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -32,7 +33,7 @@ export function V4FocusScreen() {
   const { all, saved } = useApp(() => ({ all: collections.all, saved: collections.saved }));
   const [search, setSearch] = useState("");
   const query = search.trim().toLowerCase();
-  const shown = all.filter(({ name }) => name.toLowerCase().includes(query));
+  const shown = all.filter(({ name }) => searchable(name).includes(searchable(query)));
   const found = query ? saved.filter((post) => wordsOf(post).toLowerCase().includes(query)) : [];
   const bar = (
     <VelmuraAppBar

@@ -63,17 +63,17 @@ export function completionsFor(
     own,
   }: { echoes: readonly PublicEcho[]; history: Iterable<string>; own: string | undefined },
 ): string[] {
-  const wanted = v4SearchWords(typed).toLowerCase();
+  const wanted = searchable(v4SearchWords(typed));
   if (wanted === "") return [];
   const beginning: string[] = [];
   const holding: string[] = [];
   for (const { community, handle, id, kind, title } of echoes) {
     if (kind === "echo" || id === own || community?.listing === "hidden") continue;
-    const hit = [handle, title].map((name) => name.toLowerCase()).find((name) => name.includes(wanted));
+    const hit = [handle, title].map(searchable).find((name) => name.includes(wanted));
     if (hit !== undefined)
       (hit.startsWith(wanted) ? beginning : holding).push(PublicEcho.display({ handle, kind }));
   }
-  const earlier = [...history].filter((text) => text.toLowerCase().includes(wanted));
+  const earlier = [...history].filter((text) => searchable(text).includes(wanted));
   const all = new Set([...earlier, ...beginning, ...holding]);
   const same = typed.trim().toLowerCase();
   return [...all].filter((text) => text && text.toLowerCase() !== same).slice(0, mostSuggested);

@@ -108,11 +108,11 @@ test.each([
 
 test("earlier searches are suggested first, then handles that begin so", () => {
   const voice = (handle: string) => ({ id: handle, handle, title: "", kind: "voice" }) as never;
-  const echoes = [voice("old_boats"), voice("boats"), voice("me")];
-  const history = ["Boat", "boat race", "trains"];
-  expect(completionsFor("boat", { echoes, history, own: "me" })).toEqual([
-    "boat race",
-    "@boats",
-    "@old_boats",
+  const echoes = [voice("old_cafes"), voice("cafes"), voice("me")];
+  const history = ["Cafe", "Café Sol", "trains"];
+  expect(completionsFor("cafe", { echoes, history, own: "me" })).toEqual([
+    "Café Sol",
+    "@cafes",
+    "@old_cafes",
   ]);
 });

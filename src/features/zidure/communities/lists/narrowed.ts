@@ -1,3 +1,4 @@
+import { searchable } from "#core/searchable.ts";
 import type { Membership } from "#records/zidure/communities/membership.ts";
 
 /** The communities with these words in their names and one of these topics, by their titles. A community without topics has them all. */
@@ -6,9 +7,9 @@ export function narrowed(
   query: string,
   topics: readonly string[],
 ): Membership[] {
-  const words = query.trim().toLowerCase().replace(/^:+/, "");
+  const words = searchable(query.trim()).replace(/^:+/, "");
   const fits = ({ info }: Membership) =>
-    (info.title.toLowerCase().includes(words) || info.handle.toLowerCase().includes(words)) &&
+    searchable(`${info.title}\n${info.handle}`).includes(words) &&
     (topics.length === 0 || info.topics.length === 0 || info.topics.some((one) => topics.includes(one)));
   const name = ({ info }: Membership) => info.title.toLowerCase();
   return memberships.filter(fits).sort((one, other) => (name(one) < name(other) ? -1 : 1));
