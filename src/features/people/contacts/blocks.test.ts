@@ -98,6 +98,7 @@ test("so does what they write after both the block and its end, and nothing from
 test("a computer that was off gets all that somebody had written before they were blocked", async () => {
   const { a, b } = await friends();
   const laptop = await b.another();
+  laptop.screen.allowed = true;
   const gid = await makeGroup(b, [a]);
   await a.clock.skip(minutes(1));
   await laptop.stop();
@@ -112,6 +113,7 @@ test("a computer that was off gets all that somebody had written before they wer
   expect(laptop.app.blocks.isBlocked(idOf(a))).toBe(true);
   expect((await storedAt(laptop, a)).map(({ text }) => text)).toEqual(texts);
   expect(groupChat(laptop, gid).messages.at(-1)?.text).toBe("to all");
+  expect(laptop.screen.texts, "their own words don't stay on the desktop").toEqual(["::Sailors: to all"]);
 });
 
 test("what they wrote before the user's other computer heard of the block goes there, also where that is locked just then", async () => {

@@ -222,6 +222,8 @@ export class Blocks extends Family {
 
   #changed(accountId: string, event: string, fields: Fields = {}): void {
     this.app.log("trust", event, { acct: shortId(accountId), ...fields });
+    const chat = this.app.conversations.byAccount(accountId);
+    if (chat && this.blocksMessages(accountId)) this.app.notices.clearMsgNotif(chat);
     this.app.changed();
     this.app.presence.sharing.tellRelay();
     this.app.outbox.wake();
