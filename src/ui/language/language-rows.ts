@@ -1,3 +1,4 @@
+import { searchable } from "#core/searchable.ts";
 import { sizeLabel } from "./lang-index.ts";
 import type { LangPack } from "./lang-pack.ts";
 import type { Languages } from "./languages.ts";
@@ -30,6 +31,6 @@ export function languageRows(
 }
 
 export function matchesLanguage(query: string, { code, name, english }: LanguageRow): boolean {
-  const wanted = query.trim().toLowerCase();
-  return [code, name, english].some((text) => text.toLowerCase().includes(wanted));
+  const wanted = searchable(query.trim());
+  return [code, name, english].some((text) => searchable(text).includes(wanted));
 }
