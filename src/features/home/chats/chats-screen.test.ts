@@ -192,8 +192,8 @@ test("a chat that has just taken another one's place takes no click that was mea
     await search.pressSequentially(name);
     await gone(requests);
     await first.getByText(`:${name}`).waitFor();
-    const found = await first.boundingBox();
-    await page.mouse.click((found?.x ?? 0) + 200, (found?.y ?? 0) + 20);
+    // By force, since it would else wait until the row takes the click.
+    await first.click({ force: true });
     await page.getByTestId("chat-header-name").getByText(`:${name}`).waitFor();
   }
 });
