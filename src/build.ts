@@ -61,6 +61,11 @@ export interface Build extends Source {
   };
   /** The Ed25519 key, in base64, that signs whatever Velmura downloads. */
   readonly publisherKey: string;
+  /**
+   * Packs that such a key has signed are taken too, since earlier versions have installed them, and a relay that hasn't been updated yet
+   * serves them. Nobody has the private halves any more.
+   */
+  readonly formerPublisherKeys: readonly string[];
   /** Velmura's own account. Whoever wants to speak in its name needs the other half of its X25519 key, in base64. */
   readonly official: { readonly accountId: string; readonly identityKey: string };
   /** Pages that answer wherever there is an internet. They tell whether it is the relay alone that is away. */
@@ -113,6 +118,7 @@ export const build: Build = {
     business: "business.velmura.invalid",
   },
   publisherKey: settings.publisherKey,
+  formerPublisherKeys: settings.formerPublisherKeys,
   official: {
     accountId: "261debc9-3582-4c7a-b1e9-ad97b17404c2",
     identityKey: "wD7QPfKBOow74G2HkmKve/WsRNaooTFjvDcZUkMmLUo=",
@@ -127,6 +133,11 @@ export const build: Build = {
   prompts: true,
   testing: false,
 };
+
+/** The keys, in base64, of which one must have signed a pack. */
+export function packKeysOf({ formerPublisherKeys, publisherKey }: Build): readonly string[] {
+  return [publisherKey, ...formerPublisherKeys];
+}
 
 /** Where people read and ask about Velmura; none in a build whose names lead nowhere. */
 export function websiteOf({ hosts }: Build): string | undefined {

@@ -5,7 +5,6 @@ import { connect } from "node:net";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { build } from "#build";
-import { fromBase64 } from "#crypto/primitives/encoding.ts";
 import { verifiedPayload } from "#crypto/primitives/signed-pack.ts";
 import { readPackIndex } from "#features/faces/packs/pack-index.ts";
 import { readPack } from "#features/faces/packs/sticker-pack.ts";
@@ -86,7 +85,7 @@ test("a relay that has published nothing has the packs of its build, and this bu
   for (const { file, id, sha256 } of index) {
     const pack = new Uint8Array(await (await fetch(`${packs}/${file}`)).arrayBuffer());
     expect(sha256Hex(pack)).toBe(sha256);
-    expect(readPack(verifiedPayload(pack, fromBase64(build.publisherKey))).id).toBe(id);
+    expect(readPack(verifiedPayload(pack, [build.publisherKey])).id).toBe(id);
   }
 
   const { langs } = (await (await fetch(`${packs}/lang/index.json`)).json()) as Record<
@@ -96,7 +95,7 @@ test("a relay that has published nothing has the packs of its build, and this bu
   expect(langs?.length).toBeGreaterThan(0);
   for (const { file } of langs ?? []) {
     const pack = new Uint8Array(await (await fetch(`${packs}/lang/${file}`)).arrayBuffer());
-    verifiedPayload(pack, fromBase64(build.publisherKey));
+    verifiedPayload(pack, [build.publisherKey]);
   }
 
   // What the owner publishes comes first.

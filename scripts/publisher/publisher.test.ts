@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { build } from "#build";
 import { ed25519Verify } from "#crypto/primitives/ed25519.ts";
-import { fromBase64, fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
+import { fromBase64, fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import { verifiedPayload } from "#crypto/primitives/signed-pack.ts";
 import { readPackIndex } from "#features/faces/packs/pack-index.ts";
@@ -20,6 +20,8 @@ import { openWindow } from "#test/window.ts";
 import { publishLanguage, publishPack, publishShipped, signShipped } from "./packs.ts";
 import { PublishedFolder, readJsonFile } from "./published-folder.ts";
 import { publishVideos } from "./videos.ts";
+
+const keys = [toBase64(publisher.pub)];
 
 async function folderWith(files: Record<string, string | object>): Promise<string> {
   const folder = await emptyFolder();
@@ -71,14 +73,14 @@ test("a pack replaces its older version in the index, in its place, and one that
   };
   expect(await to.read("/downloads/packs/index.json")).toMatchObject(index);
   expect(readPackIndex(await to.read("/downloads/packs/index.json"))).toHaveLength(2);
-  verifiedPayload(pack, publisher.pub);
+  verifiedPayload(pack, keys);
 
   // Plain stickers are handed out as a file.
   const plain = await publishPack(
     to,
     await folderWith({ "manifest.json": { id: "paws", name: "Paws" }, "paw.webp": "one" }),
   );
-  const payload = verifiedPayload(await readFile(join(to.folder, "downloads/packs", plain)), publisher.pub);
+  const payload = verifiedPayload(await readFile(join(to.folder, "downloads/packs", plain)), keys);
   expect(fromUtf8(readPack(payload).content.get("paw.webp") ?? payload)).toBe("one");
   expect(await to.read("/downloads/packs/index.json")).toMatchObject(index);
 });
@@ -104,14 +106,14 @@ test("an owner's packs stand beside those of the build, all with the owner's sig
   for (const { file, sha256 } of index) {
     const pack = await readFile(join(to.folder, "downloads/packs", file));
     expect(sha256Hex(pack)).toBe(sha256);
-    verifiedPayload(pack, publisher.pub);
+    verifiedPayload(pack, keys);
   }
   const { langs } = await to.read("/downloads/packs/lang/index.json");
   expect(langs).toHaveLength(6);
   expect(langs).toContainEqual(expect.objectContaining({ code: "de", file: german }));
   const { packs } = await to.read("/downloads/packs/safety/index.json");
   const [{ file }] = packs as [{ file: string }];
-  verifiedPayload(await readFile(join(to.folder, "downloads/packs/safety", file)), publisher.pub);
+  verifiedPayload(await readFile(join(to.folder, "downloads/packs/safety", file)), keys);
 });
 
 test("the index of the videos is signed under its label, and vouches for each file", async () => {

@@ -543,8 +543,8 @@ export interface Jobs {
   checkFile(job: { sealed: string; key: string; signal?: AbortSignal }): Promise<number>;
   /** PBKDF2 with HMAC-SHA-256 to 32 bytes. */
   stretchPin(job: { pin: Uint8Array; salt: Uint8Array; iterations: number }): Promise<Uint8Array>;
-  /** The SHA-256 of a large pack in hex, given as its bytes or its path. Fails unless this publisher has signed it. */
-  checkPack(job: { pack: Uint8Array | string; publisher: Uint8Array }): Promise<string>;
+  /** The SHA-256 of a large pack in hex, given as its bytes or its path. Fails unless one of these keys has signed it. */
+  checkPack(job: { pack: Uint8Array | string; keys: readonly string[] }): Promise<string>;
   /** Argon2id to 32 bytes. */
   argon2id(job: Argon2Job): Promise<Uint8Array>;
   /** Finds the nonce that gives the digest of the challenge so many zero bits, and says how many it tried. */

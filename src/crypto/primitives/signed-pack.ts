@@ -1,5 +1,5 @@
 import { ed25519Verify } from "./ed25519.ts";
-import { utf8 } from "./encoding.ts";
+import { fromBase64, utf8 } from "./encoding.ts";
 import { sameBytes } from "./primitives.ts";
 
 export const packMagic = utf8("VLMPK1\n");
@@ -11,12 +11,13 @@ export class PackError extends Error {
 }
 
 /**
- * What a pack holds, once its signature shows that the publisher made it. All downloaded content comes in such
+ * What a pack holds, once one of these keys, in base64, is shown to have signed it. All downloaded content comes in such
  * packs: languages, stickers, reactions, models.
  */
-export function verifiedPayload(pack: Uint8Array, publisher: Uint8Array): Uint8Array {
+export function verifiedPayload(pack: Uint8Array, keys: readonly string[]): Uint8Array {
   const payload = payloadOf(pack);
-  if (!ed25519Verify(pack.subarray(packMagic.length, payloadStart), payload, publisher))
+  const signature = pack.subarray(packMagic.length, payloadStart);
+  if (!keys.some((key) => ed25519Verify(signature, payload, fromBase64(key))))
     throw new PackError(
       "Signature check failed — this pack was not published by Velmura, or it was modified after it was.",
     );

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { webHostOf } from "#build";
-import { toHex } from "#crypto/primitives/encoding.ts";
+import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
+import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { entryOf, languagePack, publisher, serveLanguages } from "#test/languages.ts";
 import { signedPack } from "#test/pack.ts";
@@ -50,6 +51,16 @@ test("a language is installed, spoken at once and after a restart, and replaced 
   await phone.restart();
   expect(phone.program.lang.tx("Online")).toBe("Online");
   expect([...(await phone.program.langStore.installed()).keys()]).toEqual(["de", "fr"]);
+});
+
+test("what a relay serves that is older than this version is taken too, and spoken after a restart", async () => {
+  const { build, publish } = await serveLanguages();
+  const newer = { ...build, publisherKey: toBase64(ed25519Pair().pub) };
+  const [phone] = await phones(1, { build: { ...newer, formerPublisherKeys: [build.publisherKey] } });
+  publish("de", languagePack("de", { Online: "Da" }));
+  expect(await phone.app.languages.chooseLanguage("de")).toBeUndefined();
+  await phone.restart();
+  expect(phone.program.lang.tx("Online")).toBe("Da");
 });
 
 test("nothing is kept of a language that didn't arrive as it was published", async () => {

@@ -1,7 +1,8 @@
+import { packKeysOf } from "#build";
 import { minute } from "#core/durations.ts";
 import type { Program } from "#core/hall.ts";
 import { readJsonObject } from "#core/json.ts";
-import { fromBase64, fromUtf8, toHex, utf8 } from "#crypto/primitives/encoding.ts";
+import { fromUtf8, toHex, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { PackError, splitPayload, verifiedPayload } from "#crypto/primitives/signed-pack.ts";
 import { PackShelf } from "#net/pack-shelf.ts";
@@ -60,7 +61,7 @@ export class LangStore {
 
   /** Fails on a pack that the publisher didn't sign, or that is another language than asked for. */
   open(pack: Uint8Array, code: string): LangPack {
-    const payload = verifiedPayload(pack, fromBase64(this.program.build.publisherKey));
+    const payload = verifiedPayload(pack, packKeysOf(this.program.build));
     const opened = openVerified(payload, toHex(sha256(pack)));
     if (opened.code !== code) throw new PackError("Not a Velmura language pack");
     return opened;

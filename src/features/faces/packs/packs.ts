@@ -1,8 +1,9 @@
+import { packKeysOf } from "#build";
 import { minute } from "#core/durations.ts";
 import { Family } from "#core/family.ts";
 import { asObject, readJsonObject } from "#core/json.ts";
 import { Serial } from "#core/serial.ts";
-import { fromBase64, fromUtf8 } from "#crypto/primitives/encoding.ts";
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { PackError, payloadOf } from "#crypto/primitives/signed-pack.ts";
 import { PackShelf } from "#net/pack-shelf.ts";
 import { logError } from "#platform/log-error.ts";
@@ -142,7 +143,7 @@ export class Packs extends Family {
   async #verified(pack: Uint8Array): Promise<Uint8Array> {
     const { build, platform } = this.app.program;
     const payload = payloadOf(pack);
-    await platform.jobs.checkPack({ pack, publisher: fromBase64(build.publisherKey) }).catch((error) => {
+    await platform.jobs.checkPack({ pack, keys: packKeysOf(build) }).catch((error) => {
       const isForged = error instanceof PlatformError && error.code === "failed";
       throw isForged ? new PackError(error.message) : error;
     });

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { ed25519Pair } from "#crypto/primitives/ed25519.ts";
-import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
+import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { verifiedPayload } from "#crypto/primitives/signed-pack.ts";
 import { NodeFiles } from "#platform/node/files/files.ts";
 import { emptyFolder } from "#test/folder.ts";
@@ -11,7 +11,7 @@ const publisher = ed25519Pair();
 const stickers = { id: "cats", name: "Cats" };
 
 const install = async (pack: Uint8Array, to: PackHome, promised?: Promised) =>
-  installVerified(verifiedPayload(pack, publisher.pub), to, promised);
+  installVerified(verifiedPayload(pack, [toBase64(publisher.pub)]), to, promised);
 
 async function home() {
   const files = new NodeFiles(await emptyFolder());

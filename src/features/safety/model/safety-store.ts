@@ -1,6 +1,7 @@
+import { packKeysOf } from "#build";
 import { minute } from "#core/durations.ts";
 import type { Program } from "#core/hall.ts";
-import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { utf8 } from "#crypto/primitives/encoding.ts";
 import { payloadOf } from "#crypto/primitives/signed-pack.ts";
 import { PackShelf } from "#net/pack-shelf.ts";
 import { openVerified, parseIndex, type SafetyIndexEntry, type SafetyPack } from "./safety-pack.ts";
@@ -37,9 +38,8 @@ export class SafetyStore {
   /** Fails on a pack that the publisher didn't sign, or that breaks a rule. */
   async open(path: string): Promise<SafetyPack> {
     const { build, platform } = this.program;
-    const publisher = fromBase64(build.publisherKey);
     // The pack is checked where it lies. The window would stand still while it hands over so much.
-    const sha256 = await platform.jobs.checkPack({ pack: path, publisher });
+    const sha256 = await platform.jobs.checkPack({ pack: path, keys: packKeysOf(build) });
     return openVerified(payloadOf(await this.#files.read(path)), sha256);
   }
 

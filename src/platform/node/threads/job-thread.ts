@@ -88,10 +88,10 @@ const jobs: Jobs = {
       return size;
     }),
 
-  async checkPack({ pack, publisher }) {
+  async checkPack({ pack, keys }) {
     await loadSodium();
     const bytes = typeof pack === "string" ? await files.read(pack) : pack;
-    verifiedPayload(bytes, publisher);
+    verifiedPayload(bytes, keys);
     return native.digest(bytes).toString("hex");
   },
 
