@@ -34,7 +34,7 @@ test("at 300 %, a chat says whom it is with and leads back, several chats are in
 
   // Beside a chat, the list is narrow, and with a PIN the bar has a button more.
   await page.keyboard.type("314159");
-  await page.setViewportSize({ width: 768, height: 432 });
+  await page.setViewportSize({ width: 768, height: 300 });
   const search = page.getByRole("searchbox", { name: "Search anything" });
   await expect.poll(() => search.evaluate(({ clientWidth }) => clientWidth)).toBeGreaterThan(80);
 });

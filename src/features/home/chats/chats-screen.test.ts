@@ -217,6 +217,12 @@ test("of 5,000 chats few are drawn, and the keyboard reaches all", { timeout: 12
     "5001",
   ]);
 
+  // An on-screen keyboard that closes moves no other row below the finger.
+  await page.setViewportSize({ ...phone, height: 480 });
+  const beside = await item.boundingBox();
+  await page.setViewportSize(phone);
+  expect((await item.boundingBox())?.y).toBe(beside?.y);
+
   // The same rows are there after another tab and another layout.
   const scrolled = await scroller.evaluate(({ scrollTop }) => scrollTop);
   await page.getByTestId("home-tab-1").click();
