@@ -24,6 +24,12 @@ test("the second half of a double click, and a key that is held down, hit nothin
   await lastSeen.waitFor();
   expect(await lastSeen.and(page.locator(":focus")).count()).toBe(0);
 
+  // Whoever goes on clicking means it.
+  await clickAgain();
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.getByRole("switch", { name: "Show my last seen", checked: false }).waitFor();
+
   // One goes back as often as one clicks.
   await page.getByRole("button", { name: "Back", exact: true }).last().click();
   await heading.waitFor({ state: "detached" });

@@ -9,6 +9,9 @@ const enterFollowsMs = 1500;
 /** The longest from the end of one press, of the Enter key or a mouse button, to another that was meant for the same. */
 const secondHalfMs = 400;
 
+/** Whoever goes on clicking means it, as on a call that has only just come. */
+const mostTogether = 3;
+
 interface Hit {
   /** The button, link or field around the click, if any. */
   readonly element: WeakRef<Element> | undefined;
@@ -38,18 +41,20 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let begun: { key: string; into: WeakRef<Element>; endedAt?: number } | undefined;
   /** The end of the last press of a mouse button. */
   let released: Release | undefined;
-  /** Whether the press since then is the second half of a double click. */
-  let isSecondHalf = false;
+  /** How many presses followed each other so closely that they count as one, up to the latest. */
+  let together = 0;
   const judge = (click: MouseEvent) => {
     written = undefined;
     // Clicks that come of keys and of scripts have no count.
     if (click.detail === 0) return;
     begun = undefined;
     // The browser misses the second one of a hand that trembles or is slow.
-    if (click.type === "mousedown")
-      isSecondHalf = click.detail > 1 || (released !== undefined && follows(click, released));
+    if (click.type === "mousedown") {
+      const isMore = click.detail > 1 || (released !== undefined && follows(click, released));
+      together = isMore && together < mostTogether ? together + 1 : 1;
+    }
     const hit = { ...hitBy(click), opened: pagesOpened() };
-    if (!isSecondHalf || !last || isSame(last, hit)) last = hit;
+    if (together === 1 || !last || isSame(last, hit)) last = hit;
     else drop(click);
   };
   const noteRelease = ({ button, clientX, clientY, timeStamp }: MouseEvent) => {
