@@ -9,7 +9,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   // A group's call has its screen among the pages, and is still followed while the user does something else.
   switcherCover: (app) =>
     app.settings.switcherPrivacy && !isLockShown(app) && !app.calls.groupSurface.isOnScreen,
-  call: (app) => app.calls.screen.isOnScreen && !isLockShown(app),
+  call: (app) => (app.calls.screen.isOnScreen || hasPageOnCall(app)) && !isLockShown(app),
   lock: isLockShown,
   // The lock has dropped the keys, and no call comes through before a changed PIN is typed: all that it can do there is ring.
   callAboveLock: (app) =>
@@ -43,6 +43,11 @@ export function layersOf(app: AppState): LayerName[] {
   if (app.program.lostRun.lostPhase !== "none") return ["lost"];
   if (app.quiet.switching) return isLockShown(app) ? ["lock"] : [];
   return layerOrder.filter((name) => rules[name]?.(app));
+}
+
+/** A note that is written during a call stays until its writer is done with it, also when the other side hangs up. */
+export function hasPageOnCall({ pages }: AppState): boolean {
+  return pages.stack.some(({ layer }) => layer === "call");
 }
 
 /** Nothing rings, asks or warns there either. */

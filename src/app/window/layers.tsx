@@ -19,7 +19,7 @@ import { useMedia } from "#ui/use-media.ts";
 import type { AppState } from "../app-state.ts";
 import { FirstScreen } from "../start-up/first-screen.tsx";
 import { LaunchOverlay, Splash } from "../start-up/launch-overlay.tsx";
-import { layersOf } from "./layer-rules.ts";
+import { hasPageOnCall, layersOf } from "./layer-rules.ts";
 import styles from "./layers.module.css";
 
 const gates = () => import("#features/security/gates/service-gates.tsx");
@@ -162,7 +162,7 @@ export function isLayerCovered(app: AppState, layer: LayerName): boolean {
  */
 function topCover(app: AppState): LayerName {
   if (!app.start.bootstrapped || app.quiet.switching) return "launch";
-  const callIsOver = app.calls.engine.phase === "ended";
+  const callIsOver = app.calls.engine.phase === "ended" && !hasPageOnCall(app);
   return layersOf(app).findLast((name) => !small.has(name) && !(name === "call" && callIsOver)) ?? "main";
 }
 

@@ -1,11 +1,9 @@
-import { useEffect, useState } from "react";
-import type { AppState } from "#core/hall.ts";
+import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { type CallNote, untitledNote } from "#records/calls/call-note.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import { showVelmuraSnack } from "#ui/over/notices/snacks.ts";
-import { Place } from "#ui/over/place.ts";
+import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
@@ -20,59 +18,32 @@ interface EditedNote extends Partial<Pick<CallNote, "call" | "rec">> {
   body?: string;
 }
 
-interface EditorProps {
-  note: EditedNote;
-  /** Is told what only the editor has: nothing before a change, and once that is being saved. */
-  onDraft?: ((draft: EditedNote | undefined) => void) | undefined;
-}
-
 /** Writes a note about a call, or changes one. */
-export function openCallNoteEditor(
-  here: Place,
-  note: EditedNote,
-  onDraft?: EditorProps["onDraft"],
-): Promise<void> {
+export function openCallNoteEditor(here: Place, note: EditedNote): Promise<void> {
   const title = note.id === undefined ? "New call note" : "Edit call note";
-  return showVelmuraSheet<EditorProps>(here, CallNoteEditor, { note, onDraft }, { title });
+  return showVelmuraSheet(here, CallNoteEditor, { note }, { title });
 }
 
 /** "Notes" on the screen of a call: its newest note, or a new one. */
-export async function openNoteOfCall(here: Place, call: string, usualTitle: string): Promise<void> {
+export function openNoteOfCall(here: Place, call: string, usualTitle: string): Promise<void> {
   const { notes } = here.app.calls;
   const id = notes.noteForCall(call);
   const note = id === undefined ? undefined : notes.get(id);
-  let draft: EditedNote | undefined;
-  await openCallNoteEditor(here, note ? { id, ...note } : { call, title: usualTitle }, (latest) => {
-    draft = latest;
-  });
-  // When the other side hangs up, the sheet goes with the screen of the call, under the hands of whoever is writing.
-  if (here.layer !== "call" || !here.closed || !draft?.body?.trim()) return;
-  await keepNote(here.app, draft);
-  showVelmuraSnack(new Place(here.app), "Saved", { kind: "success" });
+  return openCallNoteEditor(here, note ? { id, ...note } : { call, title: usualTitle });
 }
 
-async function keepNote({ calls: { notes } }: AppState, note: EditedNote): Promise<void> {
-  const { body = "", call, id, rec, title } = note;
-  if (id === undefined) await notes.addCallNote({ title, body, call, rec });
-  else await notes.updateCallNote(id, { title, body });
-}
-
-function CallNoteEditor({ close, note, onDraft }: EditorProps & PageProps) {
+function CallNoteEditor({ close, note }: { note: EditedNote } & PageProps) {
   const here = usePlace();
   const { notes } = here.app.calls;
-  const { id } = note;
+  const { call, id, rec } = note;
   const [title, setTitle] = useState(note.title);
   const [body, setBody] = useState(note.body ?? "");
   const save = useAction(async () => {
-    await keepNote(here.app, { ...note, title, body });
+    if (id === undefined) await notes.addCallNote({ title, body, call, rec });
+    else await notes.updateCallNote(id, { title, body });
     close();
   });
-  const isDraft = !save.busy && (title !== note.title || body !== (note.body ?? ""));
-  useEffect(
-    () => onDraft?.(isDraft ? { ...note, title, body } : undefined),
-    [body, isDraft, note, onDraft, title],
-  );
-  useChangedForm(isDraft);
+  useChangedForm(!save.busy && (title !== note.title || body !== (note.body ?? "")));
   const remove = useAction(async () => {
     if (id === undefined || !(await confirmDelete(here))) return;
     await notes.deleteCallNote(id);

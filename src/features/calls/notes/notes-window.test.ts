@@ -30,10 +30,12 @@ test("a note and a file of a call are found in its records, also when it ends wh
   await page.getByTestId("call-note-body").fill("She brings two cakes");
   await bea.page.getByTestId("call-end").click();
   await reaches(page, "idle");
+  await page.keyboard.type(" and wine");
+  await page.getByTestId("call-note-save").click();
 
   await page.getByTestId("home-tab-1").click();
   await page.getByTestId("calls-view-records").click();
-  await page.getByText("She brings two cakes").waitFor();
+  await page.getByText("She brings two cakes and wine").waitFor();
   expect(await accessibilityFaults(page, "main")).toEqual([]);
   await page.getByText("1 attachment shared during the call").click();
   await page.getByRole("dialog").getByText("list.pdf").click();
