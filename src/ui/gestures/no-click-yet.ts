@@ -16,7 +16,7 @@ export function noClickOnMoved(rows: Element): void {
   if (!isOwnMove()) noClickYet(rows);
 }
 
-/** The same for the answers to a call, which may come while somebody is typing on the screen. */
+/** The same for the answers to a call, which may come while somebody is typing on the screen, and for what then takes their place. */
 export function noAnswerYet(answers: Element | null): void {
   const canBeTouched = matchMedia("(any-pointer: coarse)").matches;
   takeNoClickFor(answers, canBeTouched ? seenBehindKeyboardAfter : seenAfter);

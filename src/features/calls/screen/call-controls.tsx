@@ -38,11 +38,16 @@ export function ControlsOfTwo({ call, shown, ...card }: ControlsOfTwoProps) {
   return <CallControls call={shown} own={own} {...card} />;
 }
 
-/** Answering takes the buttons away. Whoever did it by keys then has the cursor on the call, and not nowhere. */
+/**
+ * Answering takes the buttons away. Whoever did it by keys then has the cursor on the call, and not nowhere. "End call" may lie where
+ * "Accept" was, and is not for a second tap there.
+ */
 function answersRef(answers: HTMLElement | null): () => void {
   noAnswerYet(answers);
   const screen = answers?.closest("section");
+  const controls = answers?.parentElement ?? null;
   return () => {
+    noAnswerYet(controls);
     if (screen && answers?.contains(document.activeElement)) focusGround(screen);
   };
 }

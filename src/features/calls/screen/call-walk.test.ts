@@ -64,7 +64,9 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
   await bea.page.keyboard.press("Enter");
   await bea.page.keyboard.press("Tab");
   await bea.page.keyboard.press("Tab");
+  const secondTapEnds = takesClickAtOnce(bea.page, "call-end");
   await bea.page.keyboard.press("Enter");
+  expect(await secondTapEnds).toBe(false);
   await screen(bea.page).and(bea.page.locator(":focus")).waitFor();
   await soon(() => hears(ada.page, bea.pitch)).toBe(true);
   await soon(() => hears(bea.page, ada.pitch)).toBe(true);
