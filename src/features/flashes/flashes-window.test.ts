@@ -178,10 +178,15 @@ test(
       [1, ["🐙"], 1],
       [1, [], 0],
     ]);
+    const row = page.getByTestId(`chat-${friend.chatId}`);
+    const { x = 0, y = 0 } = (await row.boundingBox()) ?? {};
     await page.keyboard.press("Escape");
     await gone(shown);
+    // Whoever taps on doesn't know yet that it has closed.
+    await page.mouse.click(x + 9, y + 9);
+    expect(await inWindow(page, ({ home }) => home.pane)).toBeUndefined();
 
-    await page.getByTestId(`chat-${friend.chatId}`).click();
+    await row.click();
     const quote = page.getByText("Vazad · one").last();
     await quote.click();
     await shown.getByText("one").waitFor();
