@@ -30,6 +30,14 @@ test("the second half of a double click, and a key that is held down, hit nothin
   await page.mouse.up();
   await page.getByRole("switch", { name: "Show my last seen", checked: false }).waitFor();
 
+  // But not what comes into that place then.
+  await inWindow(page, ({ pages }) => void pages.back());
+  await heading.waitFor({ state: "detached" });
+  for (let count = 1; count <= 3; count++) await clickAgain();
+  expect(await depth()).toBe(root);
+  await settingsRow(page, "Privacy").click();
+  await heading.waitFor();
+
   // One goes back as often as one clicks.
   await page.getByRole("button", { name: "Back", exact: true }).last().click();
   await heading.waitFor({ state: "detached" });

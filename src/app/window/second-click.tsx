@@ -9,7 +9,7 @@ const enterFollowsMs = 1500;
 /** The longest from the end of one press, of the Enter key or a mouse button, to another that was meant for the same. */
 const secondHalfMs = 400;
 
-/** Whoever goes on clicking means it, as on a call that has only just come. */
+/** Whoever goes on clicking means it, as on a call that has only just come, until that has hit something. */
 const mostTogether = 3;
 
 interface Hit {
@@ -43,17 +43,20 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let released: Release | undefined;
   /** How many presses followed each other so closely that they count as one, up to the latest. */
   let together = 0;
+  /** Whether whoever goes on clicking has hit something by that. What comes into its place isn't meant, such as the end of the call. */
+  let isHeard = false;
   const judge = (click: MouseEvent) => {
     written = undefined;
     // Clicks that come of keys and of scripts have no count.
     if (click.detail === 0) return;
     begun = undefined;
+    const hit = { ...hitBy(click), opened: pagesOpened() };
     // The browser misses the second one of a hand that trembles or is slow.
     if (click.type === "mousedown") {
       const isMore = click.detail > 1 || (released !== undefined && follows(click, released));
-      together = isMore && together < mostTogether ? together + 1 : 1;
+      together = isMore && (isHeard || together < mostTogether) ? together + 1 : 1;
+      if (together === 1) isHeard = isMore && hit.element !== undefined;
     }
-    const hit = { ...hitBy(click), opened: pagesOpened() };
     if (together === 1 || !last || isSame(last, hit)) last = hit;
     else drop(click);
   };
