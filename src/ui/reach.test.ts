@@ -142,3 +142,19 @@ test("what is typed on a page or a sheet stands in its first field, also before 
   await page.keyboard.type("Rowers");
   expect(await name.inputValue()).toBe("Rowers");
 });
+
+test("a page that is covered keeps its place before a screen reader, with nothing in it", async () => {
+  const { page } = await atHome();
+  const reader = await page.context().newCDPSession(page);
+  const hears = async (element: string) => {
+    const { result } = await reader.send("Runtime.evaluate", { expression: element });
+    const about = { objectId: result.objectId ?? "", fetchRelatives: false };
+    const { nodes } = await reader.send("Accessibility.getPartialAXTree", about);
+    return nodes[0]?.ignored === false;
+  };
+  await page.getByTestId("chats-compose-fab").click();
+  await page.getByRole("dialog", { name: "New chat" }).waitFor();
+  const home = `document.querySelector("[data-testid=home-screen]")`;
+  expect(await hears(`${home}.querySelector("h1")`)).toBe(false);
+  expect(await hears(`${home}.closest("[data-reach]")`)).toBe(true);
+});

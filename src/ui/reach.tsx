@@ -71,7 +71,7 @@ export function useArrival(): () => void {
  * nothing covers this one any more. It stays with whoever writes in another layer. Enter leads from field to field, and
  * on to the large button.
  */
-export function Reach({ covered, showsThrough = false, isPage = false, ...rest }: ReachProps) {
+export function Reach({ covered, showsThrough = false, isPage = false, children, ...rest }: ReachProps) {
   const inSight = useInSight() && (!covered || showsThrough);
   const inReach = useInReach() && !covered;
   const ground = useRef<HTMLDivElement>(null);
@@ -122,7 +122,12 @@ export function Reach({ covered, showsThrough = false, isPage = false, ...rest }
       <InReach value={inReach}>
         <Arrival value={arrive}>
           {/* biome-ignore lint/a11y/noStaticElementInteractions: it hears the keys of the fields in it */}
-          <div ref={ground} inert={covered} data-reach onKeyDown={hear} {...rest} />
+          <div ref={ground} data-reach onKeyDown={hear} {...rest}>
+            {/* A screen reader whose place goes looks for another in what stood around that. Where it finds the new cursor there, it is silent. */}
+            <div inert={covered} style={{ display: "contents" }}>
+              {children}
+            </div>
+          </div>
         </Arrival>
       </InReach>
     </InSight>
