@@ -158,3 +158,17 @@ test("a page that is covered keeps its place before a screen reader, with nothin
   expect(await hears(`${home}.querySelector("h1")`)).toBe(false);
   expect(await hears(`${home}.closest("[data-reach]")`)).toBe(true);
 });
+
+test("a screen reader that looks for its place around the closed chats doesn't find the PIN of the lock there", async () => {
+  const { page } = await atHome();
+  const around = await page.evaluateHandle(() => document.querySelector("[data-layer=main]")?.parentElement);
+  await inWindow(page, async ({ appLock }) => {
+    await appLock.setAppPin("830571");
+    await appLock.setAppLockEnabled(true);
+    await appLock.lockNow();
+  });
+  const pin = page.getByTestId("pin-field");
+  await pin.waitFor();
+  expect(await around.evaluate((place) => place?.isConnected)).toBe(true);
+  expect(await pin.evaluate((field, place) => place?.contains(field), around)).toBe(false);
+});

@@ -94,33 +94,43 @@ export function Layers() {
   );
 }
 
+/**
+ * Each layer has a place that stays, as what is in a `Reach` has: once the lock had closed the chats, a screen reader would else take what
+ * is typed into it for commands. The browser tells readers of an empty place only if it has such an attribute.
+ */
 function ShownLayers() {
-  const app = useAppState();
   const shown = useApp(layersOf);
   const covering = useApp(topCover);
   useWordsUnderCall();
-  return shown.map((name) => {
-    const Screen = screens[name];
-    const covered = isBelow(name, covering);
-    if (small.has(name)) {
-      return (
-        <div key={name} className={styles.small} inert={covered}>
-          <FaultBoundary onFault={(error) => showFailure(new Place(app), "react", error)}>
-            {/* It has no pages of its own, so what it opens goes into the layer that can be used. */}
-            <PlaceScope layer={covering}>
-              <Screen />
-            </PlaceScope>
-          </FaultBoundary>
-        </div>
-      );
-    }
-    const pages = <PageStack layer={name} Screen={Screen} />;
+  return layerOrder.map((name) => (
+    <div key={name} aria-live="off">
+      {shown.includes(name) && <Layer name={name} covering={covering} />}
+    </div>
+  ));
+}
+
+function Layer({ name, covering }: { name: LayerName; covering: LayerName }) {
+  const app = useAppState();
+  const Screen = screens[name];
+  const covered = isBelow(name, covering);
+  if (small.has(name)) {
     return (
-      <Reach key={name} className={styles.layer} data-layer={name} covered={covered}>
-        {name === "main" ? <MainBackground>{pages}</MainBackground> : pages}
-      </Reach>
+      <div className={styles.small} inert={covered}>
+        <FaultBoundary onFault={(error) => showFailure(new Place(app), "react", error)}>
+          {/* It has no pages of its own, so what it opens goes into the layer that can be used. */}
+          <PlaceScope layer={covering}>
+            <Screen />
+          </PlaceScope>
+        </FaultBoundary>
+      </div>
     );
-  });
+  }
+  const pages = <PageStack layer={name} Screen={Screen} />;
+  return (
+    <Reach className={styles.layer} data-layer={name} covered={covered}>
+      {name === "main" ? <MainBackground>{pages}</MainBackground> : pages}
+    </Reach>
+  );
 }
 
 function MainBackground({ children }: { children: ReactNode }) {

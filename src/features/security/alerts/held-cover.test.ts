@@ -34,10 +34,10 @@ test("whoever waits to be let in types the PIN that was changed meanwhile above 
   await field.waitFor();
   await page.getByRole("button", { name: "Cancel" }).click();
   await check.click();
-  await type("271828");
+  await field.waitFor();
   await owner.devices.refreshDevices();
   const [request] = owner.devices.deviceRequests;
   expect(await owner.devices.answerDeviceRequest(request?.request ?? "", true)).toBeUndefined();
-  await check.click();
+  await type("271828");
   await gone(waiting);
 });
