@@ -6,6 +6,8 @@ export const layerOrder = [
   "main",
   "switcherCover",
   "call",
+  "callNote",
+  "callAboveNote",
   "lock",
   "pinSetUp",
   "callAboveLock",

@@ -9,7 +9,10 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   // A group's call has its screen among the pages, and is still followed while the user does something else.
   switcherCover: (app) =>
     app.settings.switcherPrivacy && !isLockShown(app) && !app.calls.groupSurface.isOnScreen,
-  call: (app) => (app.calls.screen.isOnScreen || hasPageOnCall(app)) && !isLockShown(app),
+  call: (app) => app.calls.screen.isOnScreen && !isLockShown(app),
+  callNote: hasCallNote,
+  // Whoever calls while the note of an earlier call is still being written can be answered.
+  callAboveNote: (app) => hasCallNote(app) && app.calls.engine.phase === "incoming",
   lock: isLockShown,
   // The lock has dropped the keys, and no call comes through before a changed PIN is typed: all that it can do there is ring.
   callAboveLock: (app) =>
@@ -46,8 +49,8 @@ export function layersOf(app: AppState): LayerName[] {
 }
 
 /** A note that is written during a call stays until its writer is done with it, also when the other side hangs up. */
-export function hasPageOnCall({ pages }: AppState): boolean {
-  return pages.stack.some(({ layer }) => layer === "call");
+function hasCallNote(app: AppState): boolean {
+  return app.pages.stack.some(({ layer }) => layer === "callNote") && !isLockShown(app);
 }
 
 /** Nothing rings, asks or warns there either. */

@@ -19,13 +19,14 @@ import { useMedia } from "#ui/use-media.ts";
 import type { AppState } from "../app-state.ts";
 import { FirstScreen } from "../start-up/first-screen.tsx";
 import { LaunchOverlay, Splash } from "../start-up/launch-overlay.tsx";
-import { hasPageOnCall, layersOf } from "./layer-rules.ts";
+import { layersOf } from "./layer-rules.ts";
 import styles from "./layers.module.css";
 
 const gates = () => import("#features/security/gates/service-gates.tsx");
 const callHost = () => import("#features/calls/screen/call-host.tsx");
 const lockedScreens = () => import("#features/calls/ringing/locked-screens.tsx");
 
+const CallHost = lazyView(callHost, "CallHost");
 const DockedCall = lazyView(callHost, "DockedCall");
 const RingingGroupCall = lazyView(
   () => import("#features/calls/group/screen/ringing-group-call.tsx"),
@@ -37,7 +38,10 @@ const screens: Record<LayerName, ComponentType> = {
   main: FirstScreen,
   // In the first script too: it has to be there with the next frame, since a window that is minimised gets no more.
   switcherCover: SwitcherCover,
-  call: lazyView(callHost, "CallHost"),
+  call: CallHost,
+  // Nothing but its pages.
+  callNote: () => null,
+  callAboveNote: CallHost,
   // In the first script, since a locked start begins with it.
   lock: LockScreen,
   callAboveLock: lazyView(lockedScreens, "LockedRingCard"),
@@ -172,7 +176,7 @@ export function isLayerCovered(app: AppState, layer: LayerName): boolean {
  */
 function topCover(app: AppState): LayerName {
   if (!app.start.bootstrapped || app.quiet.switching) return "launch";
-  const callIsOver = app.calls.engine.phase === "ended" && !hasPageOnCall(app);
+  const callIsOver = app.calls.engine.phase === "ended";
   return layersOf(app).findLast((name) => !small.has(name) && !(name === "call" && callIsOver)) ?? "main";
 }
 

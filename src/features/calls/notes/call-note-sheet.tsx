@@ -1,9 +1,10 @@
 import { useState } from "react";
+import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import { type CallNote, untitledNote } from "#records/calls/call-note.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import type { Place } from "#ui/over/place.ts";
+import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets/sheets.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
@@ -25,11 +26,11 @@ export function openCallNoteEditor(here: Place, note: EditedNote): Promise<void>
 }
 
 /** "Notes" on the screen of a call: its newest note, or a new one. */
-export function openNoteOfCall(here: Place, call: string, usualTitle: string): Promise<void> {
-  const { notes } = here.app.calls;
+export function openNoteOfCall(app: AppState, call: string, usualTitle: string): Promise<void> {
+  const { notes } = app.calls;
   const id = notes.noteForCall(call);
   const note = id === undefined ? undefined : notes.get(id);
-  return openCallNoteEditor(here, note ? { id, ...note } : { call, title: usualTitle });
+  return openCallNoteEditor(new Place(app, "callNote"), note ? { id, ...note } : { call, title: usualTitle });
 }
 
 function CallNoteEditor({ close, note }: { note: EditedNote } & PageProps) {

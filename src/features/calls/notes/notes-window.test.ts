@@ -42,3 +42,32 @@ test("a note and a file of a call are found in its records, also when it ends wh
   await page.getByRole("textbox", { name: "Message" }).waitFor();
   await page.getByText("list.pdf").waitFor();
 });
+
+test("whoever calls while a note of the last call is still being written can be answered, and nothing else outlasts its call", {
+  timeout: 180_000,
+}, async () => {
+  const { ada, bea } = await twoWindows({ width: 400, height: 800 });
+  const { page } = ada;
+  const answerBea = async () => {
+    await inWindow(bea.page, (app, peer) => app.calls.engine.startCall(peer, false), ada.account);
+    // The call's own screen lies below the note as well.
+    await page.getByTestId("call-accept-btn").last().click();
+    await reaches(bea.page, "active");
+  };
+  const hangUp = async () => {
+    await bea.page.getByTestId("call-end").click();
+    await reaches(page, "idle");
+  };
+  await answerBea();
+  await page.getByTestId("call-notes").click();
+  await page.getByTestId("call-note-body").fill("Two cakes");
+  await hangUp();
+  await answerBea();
+  await page.keyboard.type(" and wine");
+  expect(await page.getByTestId("call-note-body").inputValue()).toBe("Two cakes and wine");
+  await page.getByTestId("call-note-save").click();
+  await page.getByTestId("call-attach").click();
+  await page.getByTestId("pick-from-device").waitFor();
+  await hangUp();
+  await page.getByTestId("home-tab-1").click();
+});
