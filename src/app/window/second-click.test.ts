@@ -38,9 +38,9 @@ test("the second half of a double click, and a key that is held down, hit nothin
   await settingsRow(page, "Privacy").click();
   await heading.waitFor();
 
-  // One goes back as often as one clicks.
+  // One goes back as often as one clicks, also while the first page still fades.
   await page.getByRole("button", { name: "Back", exact: true }).last().click();
-  await heading.waitFor({ state: "detached" });
+  await page.evaluate(() => new Promise(requestAnimationFrame));
   await clickAgain();
   await expect.poll(depth, { timeout: 30_000 }).toBe(root - 1);
 
