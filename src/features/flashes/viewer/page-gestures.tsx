@@ -2,6 +2,7 @@ import { type MouseEvent, useEffectEvent, useLayoutEffect, useState } from "reac
 import type { Timer } from "#platform/clock.ts";
 import { useAppState, useSelected } from "#ui/app-scope.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
+import { noClickYet } from "#ui/gestures/no-click-yet.ts";
 import { useInReach } from "#ui/reach.tsx";
 
 /** How long after the finger its click may come. */
@@ -70,6 +71,7 @@ export function usePageGestures(turn: (by: 1 | -1) => void, { still = false } = 
 
   useKeys(useInReach(), turn, setHeld);
   const gestures = {
+    ref: pageRef,
     ...press,
     onPointerUp: release(press.onPointerUp),
     onPointerCancel: release(press.onPointerCancel),
@@ -77,6 +79,12 @@ export function usePageGestures(turn: (by: 1 | -1) => void, { still = false } = 
     onClickCapture: tap,
   };
   return { held, gestures };
+}
+
+/** Whoever taps on after the last page means nothing of what lies below, which has only just come back. */
+function pageRef(page: HTMLElement | null): () => void {
+  const layer = page?.closest("[data-layer]") ?? null;
+  return () => noClickYet(layer);
 }
 
 /** Left and Right turn the page, and Space holds it for as long as it is pressed. */

@@ -2,7 +2,6 @@ import { useEffect, useEffectEvent, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useAppData } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
-import { noClickYet } from "#ui/gestures/no-click-yet.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetCloseButton } from "#ui/over/sheets/corner-close.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
@@ -82,7 +81,7 @@ function Showing({ author, index, item, items, run, stands, turn, ...turns }: Sh
   const mediaLeft = media.total > 0 ? Math.ceil(Math.max(0, media.total - media.position)) : undefined;
   const left = isTimed ? secondsLeft : mediaLeft;
   return (
-    <div ref={viewerRef} className={styles.viewer} data-testid="story-viewer">
+    <div className={styles.viewer} data-testid="story-viewer">
       <div className={styles.page} data-testid="story-page" data-held={held} {...gestures}>
         <StoryPage
           key={item.id}
@@ -128,12 +127,6 @@ function Showing({ author, index, item, items, run, stands, turn, ...turns }: Sh
       )}
     </div>
   );
-}
-
-/** Whoever taps on after the last page means none of the chats, which have only just come back. */
-function viewerRef(viewer: HTMLElement | null): () => void {
-  const layer = viewer?.closest("[data-layer]") ?? null;
-  return () => noClickYet(layer);
 }
 
 /** A state that begins anew with each page. */
