@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { fingerOn } from "#test/finger.ts";
@@ -145,13 +146,7 @@ test("what is typed on a page or a sheet stands in its first field, also before 
 
 test("a page that is covered keeps its place before a screen reader, with nothing in it", async () => {
   const { page } = await atHome();
-  const reader = await page.context().newCDPSession(page);
-  const hears = async (element: string) => {
-    const { result } = await reader.send("Runtime.evaluate", { expression: element });
-    const about = { objectId: result.objectId ?? "", fetchRelatives: false };
-    const { nodes } = await reader.send("Accessibility.getPartialAXTree", about);
-    return nodes[0]?.ignored === false;
-  };
+  const hears = await readerOf(page);
   await page.getByTestId("chats-compose-fab").click();
   await page.getByRole("dialog", { name: "New chat" }).waitFor();
   const home = `document.querySelector("[data-testid=home-screen]")`;
@@ -161,7 +156,7 @@ test("a page that is covered keeps its place before a screen reader, with nothin
 
 test("a screen reader that looks for its place around the closed chats doesn't find the PIN of the lock there", async () => {
   const { page } = await atHome();
-  const around = await page.evaluateHandle(() => document.querySelector("[data-layer=main]")?.parentElement);
+  const hears = await readerOf(page);
   await inWindow(page, async ({ appLock }) => {
     await appLock.setAppPin("830571");
     await appLock.setAppLockEnabled(true);
@@ -169,6 +164,18 @@ test("a screen reader that looks for its place around the closed chats doesn't f
   });
   const pin = page.getByTestId("pin-field");
   await pin.waitFor();
-  expect(await around.evaluate((place) => place?.isConnected)).toBe(true);
-  expect(await pin.evaluate((field, place) => place?.contains(field), around)).toBe(false);
+  expect(await hears(`document.getElementById("layer-main")`)).toBe(true);
+  // In a live place, a reader wouldn't say which letter was deleted.
+  expect(await pin.evaluate((field) => field.closest("#layer-main, [aria-live]"))).toBe(null);
 });
+
+/** Whether a screen reader is told of what this gives in the page. */
+async function readerOf(page: Page): Promise<(element: string) => Promise<boolean>> {
+  const reader = await page.context().newCDPSession(page);
+  return async (element) => {
+    const { result } = await reader.send("Runtime.evaluate", { expression: element });
+    const about = { objectId: result.objectId ?? "", fetchRelatives: false };
+    const { nodes } = await reader.send("Accessibility.getPartialAXTree", about);
+    return nodes[0]?.ignored === false;
+  };
+}

@@ -100,14 +100,14 @@ export function Layers() {
 
 /**
  * Each layer has a place that stays, as what is in a `Reach` has: once the lock had closed the chats, a screen reader would else take what
- * is typed into it for commands. The browser tells readers of an empty place only if it has such an attribute.
+ * is typed into it for commands. The browser tells readers of an empty place only if it has an id.
  */
 function ShownLayers() {
   const shown = useApp(layersOf);
   const covering = useApp(topCover);
   useWordsUnderCall();
   return layerOrder.map((name) => (
-    <div key={name} aria-live="off">
+    <div key={name} id={`layer-${name}`}>
       {shown.includes(name) && <Layer name={name} covering={covering} />}
     </div>
   ));
