@@ -16,7 +16,7 @@ test("a PIN is chosen twice for the lock, and changed by whoever knows it or the
   const open = (name: string) => exhibit.getByRole("button", { name }).click();
   const type = async (title: string, pin: string) => {
     await sheet.getByRole("heading", { name: title }).waitFor();
-    await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+    await page.getByLabel(title, { exact: true }).and(page.locator(":focus")).waitFor();
     await page.keyboard.type(pin);
   };
 

@@ -7,6 +7,8 @@ import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./pin-entry.module.css";
 
 export interface PinEntryProps {
+  /** What a screen reader calls the field, where it may miss the title above. */
+  label?: Words | undefined;
   /** How many digits the PIN has. */
   length?: number;
   onComplete: (pin: string) => void;
@@ -21,7 +23,15 @@ export interface PinEntryProps {
 const digits = ["1", "2", "3", "4", "5", "6", "7", "8", "9"] as const;
 
 /** The pad on which every PIN is typed, with the pointer or the keyboard. A new `key` empties it. */
-export function PinEntry({ length = 6, onComplete, enabled = true, error, hint, trailing }: PinEntryProps) {
+export function PinEntry({
+  label = "PIN",
+  length = 6,
+  onComplete,
+  enabled = true,
+  error,
+  hint,
+  trailing,
+}: PinEntryProps) {
   const lang = useLang();
   const field = useRef<HTMLInputElement>(null);
   const [entered, setEntered] = useState("");
@@ -65,7 +75,7 @@ export function PinEntry({ length = 6, onComplete, enabled = true, error, hint, 
           type="password"
           inputMode="none"
           autoComplete="one-time-code"
-          aria-label={lang.tx("PIN")}
+          aria-label={lang.say(label)}
           data-testid="pin-field"
           value={entered}
           readOnly={!enabled}

@@ -7,7 +7,7 @@ import { appPin } from "../app-pin.ts";
 import { PinEntry, type PinEntryProps } from "./pin-entry.tsx";
 import { useLockout } from "./use-lockout.ts";
 
-export interface PinQuestionProps extends Pick<PinEntryProps, "enabled" | "trailing"> {
+export interface PinQuestionProps extends Pick<PinEntryProps, "enabled" | "label" | "trailing"> {
   /** Gives what is wrong with the PIN, and it is asked for again; or nothing when it is the right one. */
   onSubmit: (pin: string) => Promise<Words | undefined>;
   length?: number;
@@ -22,6 +22,7 @@ export interface PinQuestionProps extends Pick<PinEntryProps, "enabled" | "trail
 
 /** Asks for a PIN until it is the right one. */
 export function PinQuestion({
+  label,
   onSubmit,
   length = 6,
   lockoutMs = () => 0,
@@ -56,6 +57,7 @@ export function PinQuestion({
   return (
     <PinEntry
       key={`${tries} ${locked}`}
+      label={label}
       length={length}
       onComplete={submit}
       enabled={enabled && !busy && !locked}

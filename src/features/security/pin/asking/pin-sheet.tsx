@@ -24,7 +24,7 @@ export async function showPinSheet(
       underWay = undefined;
     });
   }
-  const props = { ...sheet, onSubmit: submit };
+  const props = { ...sheet, label: title, onSubmit: submit };
   const isAccepted = await showVelmuraSheet<PinSheetProps, boolean>(here, PinSheet, props, { title });
   if (isAccepted || !acts || !underWay) return isAccepted === true;
   const refusal = await underWay;
