@@ -33,9 +33,14 @@ export function LockedRingCard() {
         <Text>{answered ? "Unlock to answer" : "Incoming call"}</Text>
       </div>
       <IconButton icon="callEnd" label="Decline" className={styles.decline} onClick={choose("decline")} />
-      {!answered && (
-        <IconButton icon="call" label="Accept" className={styles.accept} onClick={choose("answer")} />
-      )}
+      {/* It stays, or a second tap there would decline. */}
+      <IconButton
+        icon="call"
+        label="Accept"
+        className={styles.accept}
+        disabled={answered}
+        onClick={choose("answer")}
+      />
     </section>
   );
 }

@@ -127,8 +127,12 @@ test("a call is answered on the card above the lock, and a refused microphone le
   await openChat(ada.page, bea.account);
   await ada.page.getByRole("button", { name: "Voice call" }).click();
   const card = bea.page.getByTestId("locked-ring-card");
+  const declinesAt = () => card.getByRole("button", { name: "Decline" }).boundingBox();
+  const place = await declinesAt();
   await card.getByRole("button", { name: "Accept" }).click();
   await card.getByText("Unlock to answer").waitFor();
+  // Whoever taps twice on "Accept" doesn't decline.
+  expect(await declinesAt()).toEqual(place);
   await bea.page.keyboard.type("830571");
   await soon(() => hears(ada.page, bea.pitch)).toBe(true);
   // It ends beside somebody who writes, and keeps the cursor.
