@@ -87,6 +87,18 @@ test("who lost the relay while somebody joined, and the newcomer, hear each othe
   expect([c.rtc.connection === connection, connection.state]).toEqual([true, "connected"]);
 });
 
+test("on a poor line, the others are told of it without the device list, which they have read with the call's first words", async () => {
+  const { a } = await trioInCall();
+  for (const { reports } of a.rtc.connections)
+    reports.push({ type: "candidate-pair", nominated: true, currentRoundTripTime: 0.9 });
+  await a.clock.skip(seconds(5));
+  const { received } = a.relay.test;
+  received.length = 0;
+  await a.clock.skip(seconds(20));
+  expect(received.length).toBeGreaterThan(3);
+  expect(Math.max(...received.map(({ ciphertext }) => ciphertext.length))).toBeLessThan(7000);
+});
+
 test("whoever was taken out of a group can't call it, and the microphone stays closed", async () => {
   const { a, b, gid } = await trio();
   await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(b));

@@ -6,8 +6,8 @@ import { readingOf } from "./statistics.ts";
 
 const tickMs = 2000;
 /**
- * Trouble is told again and again, so that silence can count as good news. Each time takes 12 kB for each peer, on a line that is poor, so
- * it is done at every third tick, also when that comes a little early.
+ * Trouble is told again and again, so that silence can count as good news. Each time takes 6 kB or more for each peer, on a line that is
+ * poor, so it is done at every third tick, also when that comes a little early.
  */
 const repeatMs = 2.5 * tickMs;
 const silenceSeconds = 8;

@@ -318,6 +318,8 @@ export class Legs {
     const { member } = leg;
     if (state !== "new" && state !== "connecting") this.setUp(member, state === "connected");
     if (state === "connected") {
+      // They have read the offer or the answer, and the user's device list with it, which would double each further word.
+      this.call.app.peerDevices.noteRead(member);
       if (leg.repairAttempts > 0) leg.log("leg_repaired", { attempts: leg.repairAttempts });
       leg.repairAttempts = 0;
       leg.repair.stop();
