@@ -20,9 +20,9 @@ async function listed(options: PhoneOptions = {}) {
     const accountId = more.group ? undefined : id;
     return app.conversations.create({ id, nickname: id, handle: "", online: false, accountId }, more);
   };
-  const write = async (into: Conversation, text: string) => {
+  const write = async (into: Conversation, text: string, mine = false) => {
     await clock.skip(1);
-    await app.conversations.add(into, newMessage(text, false, text, app.clock.now()));
+    await app.conversations.add(into, newMessage(text, mine, text, app.clock.now()));
   };
   return { phone, app, clock, list, chat, write, official: app.conversations.all[0] as Conversation };
 }
@@ -100,6 +100,11 @@ test("a message that comes while the pointer is on its way to a chat puts no oth
   expect(ids(list.listing.main)).toBe(`${before} stranger`);
   await clock.skip(800);
   expect(top()).toBe("bea stranger");
+
+  // Whoever sends something by a click and goes on to another chat finds that where it stays.
+  list.holdRows();
+  await write(ann, "from me", true);
+  expect(top()).toBe("ann bea");
 });
 
 test("a chat that was written in while the clock was ahead doesn't stay above what comes once it is right", async () => {

@@ -147,7 +147,7 @@ export class ChatList {
       quick: this.#quick,
       isArchiveFirst: this.#query !== "" && closest === archived[0],
       requests: kept(before?.requests, held ? remaining(held.requests, requests) : requests),
-      main: kept(before?.main, held ? [...new Set([...remaining(held.main, main), ...main])] : main),
+      main: kept(before?.main, held ? whileHeld(held.main, main) : main),
       archived: kept(before?.archived, archived),
       blocked: kept(before?.blocked, blocked),
       matches: kept(before?.matches, matches, isSame),
@@ -216,6 +216,12 @@ function isSame({ found: before }: Match, { found: now }: Match): boolean {
 function remaining<T>(old: readonly T[], fresh: readonly T[]): readonly T[] {
   const still = new Set(fresh);
   return old.filter((one) => still.has(one));
+}
+
+/** The chats in their old order, below the one that the user has just written in: they aim at the others where those will stay. */
+function whileHeld(old: readonly Conversation[], fresh: readonly Conversation[]): readonly Conversation[] {
+  const written = fresh.slice(0, 1).filter(({ messages }) => messages.at(-1)?.mine);
+  return [...new Set([...written, ...remaining(old, fresh), ...fresh])];
 }
 
 /** The old list where the new one is like it, so that nothing is drawn again. */
