@@ -65,7 +65,7 @@ export function gone(all: Locator): Promise<void> {
 /** Presses a key, and waits until another press no longer counts as the second half of this one. */
 export async function pressSingly(page: Page, key: string): Promise<void> {
   await page.keyboard.press(key);
-  await page.waitForTimeout(500);
+  await page.waitForTimeout(600);
 }
 
 /** Whether the whole of it is in the window, and nothing lies over its middle. */

@@ -113,7 +113,7 @@ test("a second Enter that was meant for what the first has closed doesn't send w
   await field.focus();
   await enterAfter(0.3);
   expect(await field.inputValue()).toBe("not yet");
-  await enterAfter(0.5);
+  await enterAfter(0.6);
   await expect.poll(() => field.inputValue()).toBe("");
 
   // The first one takes somebody into a new group, and the next name follows.

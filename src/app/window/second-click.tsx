@@ -7,7 +7,7 @@ const pressable = "a, button, input, textarea, select, summary, label, [role=but
 const enterFollowsMs = 1500;
 
 /** The longest from the end of one press, of the Enter key or a mouse button, to another that was meant for the same. */
-const secondHalfMs = 400;
+const secondHalfMs = 500;
 
 /** Whoever goes on clicking means it, as on a call that has only just come, until that has hit something. */
 const mostTogether = 3;

@@ -32,7 +32,7 @@ test("what is typed while the microphone is open waits in the field, and Escape 
   };
   await press(0, 0.8);
   await record.waitFor();
-  await press(1.1, 1.2);
+  await press(1.25, 1.3);
   await press(1.4, 1.5, 5);
   await expect.poll(() => friend.chat.messages.map(({ text }) => text)).toEqual(["Hello"]);
   // A recording would take a moment to begin.
