@@ -1,5 +1,4 @@
 import { useState } from "react";
-import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import { type CallNote, untitledNote } from "#records/calls/call-note.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
@@ -25,12 +24,13 @@ export function openCallNoteEditor(here: Place, note: EditedNote): Promise<void>
   return showVelmuraSheet(here, CallNoteEditor, { note }, { title });
 }
 
-/** "Notes" on the screen of a call: its newest note, or a new one. */
-export function openNoteOfCall(app: AppState, call: string, usualTitle: string): Promise<void> {
-  const { notes } = app.calls;
+/** "Notes" on the screen of a call: its newest note, or a new one. The layer of a call between two ends with that, and a note doesn't. */
+export function openNoteOfCall(here: Place, call: string, usualTitle: string): Promise<void> {
+  const { notes } = here.app.calls;
   const id = notes.noteForCall(call);
   const note = id === undefined ? undefined : notes.get(id);
-  return openCallNoteEditor(new Place(app, "callNote"), note ? { id, ...note } : { call, title: usualTitle });
+  const place = here.layer === "call" ? new Place(here.app, "callNote") : here;
+  return openCallNoteEditor(place, note ? { id, ...note } : { call, title: usualTitle });
 }
 
 function CallNoteEditor({ close, note }: { note: EditedNote } & PageProps) {

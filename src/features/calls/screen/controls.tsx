@@ -73,10 +73,10 @@ function shareControl({ screenLive, sharingScreen }: ShownCall, here: Place): Ca
   return { testId, icon: "screenShare", label: "Share", tone: "plain", action };
 }
 
-function notesControl({ title }: ShownCall, { app }: Place): CallControlSpec | undefined {
-  const { calls } = app;
+function notesControl({ title }: ShownCall, here: Place): CallControlSpec | undefined {
+  const { calls } = here.app;
   if (!calls.preferences.callToolOn("notes")) return undefined;
-  const action = () => calls.live && openNoteOfCall(app, calls.live.recordsKey, title);
+  const action = () => calls.live && openNoteOfCall(here, calls.live.recordsKey, title);
   return { testId: "notes", icon: "stickyNote2", label: "Notes", tone: "plain", action };
 }
 

@@ -90,4 +90,17 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
     await page.getByRole("button", { name: "Voice call" }).waitFor();
     await expect.poll(() => liveTracks(page)).toBe(0);
   }
+
+  // Whoever still writes a note of one call can join the next.
+  const callAda = async () => {
+    await bea.page.getByTestId("chat-call-audio").click();
+    await ada.page.getByTestId("ringing-group-call").getByRole("button", { name: "Join" }).click();
+    await screen(ada.page).getByText("2 in the call · end-to-end encrypted").waitFor();
+  };
+  await callAda();
+  await tap(ada.page, "Notes");
+  await ada.page.getByTestId("call-note-body").waitFor();
+  await tap(bea.page, "End call");
+  await gone(screen(ada.page));
+  await callAda();
 });
