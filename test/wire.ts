@@ -57,9 +57,9 @@ export class Wire {
     this.#state = "swallowing";
   }
 
-  /** What is connected stays so, and all that is said waits for the function that this gives. */
-  stall(): () => void {
-    const ends = [...this.#lines].flatMap((line) => line.ends);
+  /** What is connected stays so, and all that is said, or only what clients say, waits for the function that this gives. */
+  stall(way: "up" | "both" = "both"): () => void {
+    const ends = [...this.#lines].flatMap((line) => (way === "up" ? line.ends.slice(0, 1) : line.ends));
     for (const end of ends) end.pause();
     return () => {
       for (const end of ends) end.resume();

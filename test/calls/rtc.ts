@@ -340,8 +340,11 @@ export class ScriptedConnection implements RtcConnection {
     };
   }
 
+  /** The answer of a connection that answered another one leads nowhere. */
   #connect(): void {
-    if (this.rtc.hasPath && this.signalling === "stable" && this.#pathOfSearch === this.#search)
+    const other = this.#other;
+    const isPair = other && (!other.#theirs || other.#theirs.connection === this.#id);
+    if (isPair && this.rtc.hasPath && this.signalling === "stable" && this.#pathOfSearch === this.#search)
       setImmediate(() => this.become("connected"));
   }
 }

@@ -87,6 +87,25 @@ test("who lost the relay while somebody joined, and the newcomer, hear each othe
   expect([c.rtc.connection === connection, connection.state]).toEqual([true, "connected"]);
 });
 
+test("an answer that comes late, as over a narrow line, still counts, and then has time to lead to a path", async () => {
+  const { a, b, c, answer } = await joinsSlowly();
+  for (const { rtc } of [a, b]) rtc.hasPath = false;
+  await a.clock.skip(seconds(22));
+  answer();
+  await a.clock.skip(seconds(5));
+  for (const { rtc } of [a, b]) rtc.connection.become("connected");
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+  expect([a, b, c].map(({ rtc }) => rtc.connections.length)).toEqual([3, 3, 4]);
+});
+
+test("an answer that comes once there is another offer isn't taken for the answer to that", async () => {
+  const { a, b, c, answer } = await joinsSlowly();
+  await a.clock.skip(seconds(28));
+  answer();
+  await a.clock.skip(seconds(2));
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
 test("on a poor line, the others are told of it without the device list, which they have read with the call's first words", async () => {
   const { a } = await trioInCall();
   for (const { reports } of a.rtc.connections)
@@ -117,3 +136,17 @@ test("a call whose screen was closed, by whatever it was, goes on in the bar abo
   groupSurface.groupCallScreenMounted(false);
   expect([groupSurface.isDocked, isCovered()]).toEqual([true, true]);
 });
+
+/** The third comes back to the call, and what they say then waits for `answer`. */
+async function joinsSlowly() {
+  const { a, b, c, gid } = await trioInCall();
+  await groupEngineOf(c).leave();
+  await untilHeard(a);
+  const { received } = a.relay.test;
+  received.length = 0;
+  await groupEngineOf(c).join(gid);
+  while (received.length === 0) await new Promise(setImmediate);
+  const answer = c.wire.stall("up");
+  await a.clock.settle();
+  return { a, b, c, answer };
+}

@@ -26,7 +26,9 @@ export function recoveryStep(
 ): GroupLegRecovery {
   if (attempt >= mostAttempts) return "giveUp";
   if (!offerer) return "wait";
-  return attempt === 0 && hasRemote ? "iceRestart" : "rebuild";
+  if (attempt > 0) return "rebuild";
+  // Over a narrow line, an answer takes longer than a path. A new connection couldn't use it.
+  return hasRemote ? "iceRestart" : "wait";
 }
 
 /** Seconds until the next look. */

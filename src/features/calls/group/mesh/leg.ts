@@ -21,7 +21,8 @@ export class Leg extends Lifetime {
   readonly state = { e2eeOff: false };
   /** This side has opened it. */
   offerer = false;
-  offerPending = false;
+  /** The name of the own offer that isn't answered yet. */
+  pendingOffer: string | undefined;
   /** A description of the other side has been applied. */
   hasRemote = false;
   repairAttempts = 0;
@@ -37,6 +38,10 @@ export class Leg extends Lifetime {
   ) {
     super(call.app);
     this.repair = this.newAlarm();
+  }
+
+  get offerPending(): boolean {
+    return this.pendingOffer !== undefined;
   }
 
   get hasConnection(): boolean {

@@ -3,6 +3,7 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { logError } from "#platform/log-error.ts";
 import type { RtcCandidate, RtcReport, RtcState, RtcTrack } from "#platform/rtc.ts";
 import { decodeMediaKey, mediaE2eeAllowed, newMediaKey } from "../../engine/connection/media-e2ee.ts";
+import { newCallId } from "../../engine/signalling/call-id.ts";
 import { LegState } from "../call/group-call-state.ts";
 import type { GroupScope } from "../call/group-scope.ts";
 import type { Liveness } from "../call/liveness.ts";
@@ -236,12 +237,14 @@ export class Legs {
     const { member } = leg;
     if (!leg.e2ee?.runs && !leg.state.e2eeOff && mediaE2eeAllowed(call.app)) leg.mediaKey ??= newMediaKey();
     const sdp = await leg.step(leg.connection.offer({ restartIce: restart }));
-    leg.offerPending = true;
+    const re = newCallId();
+    leg.pendingOffer = re;
     leg.candidates.hold();
     const theirs = fresh ? call.info?.nonces.get(member) : undefined;
     leg.send({
       kind: "offer",
       sdp,
+      re,
       sn: call.nonce,
       ...(fresh && { fresh }),
       ...(theirs && { jn: theirs }),
@@ -254,7 +257,7 @@ export class Legs {
 
   async #onOffer(member: string, offer: GroupMessageOf<"offer">): Promise<void> {
     const { call } = this;
-    const { fresh, jn, sdp, sn } = offer;
+    const { fresh, jn, re, sdp, sn } = offer;
     // The offer is for another device of the user. That the call goes on there is for that device to say, or any member could end it here.
     if (fresh && jn !== undefined && jn !== call.nonce) return call.log("offer_other_session");
     if (this.#isStaleSession(member, sn)) return call.log("offer_stale_session");
@@ -268,7 +271,7 @@ export class Legs {
       if (isNew) await this.#open(leg, false);
       await leg.step(leg.connection.applyRemote(sdp));
       leg.hasRemote = true;
-      leg.offerPending = false;
+      leg.pendingOffer = undefined;
       if (isNew) await this.#addLanes(leg);
       const key = mediaE2eeAllowed(call.app) ? decodeMediaKey(offer.mk) : undefined;
       const isKeyWanted = key && !leg.e2ee?.runs && !leg.state.e2eeOff;
@@ -278,7 +281,7 @@ export class Legs {
         isKeyWanted && leg.e2ee?.start(key),
         leg.step(leg.connection.answer()),
       ]);
-      leg.send({ kind: "answer", sdp: answer, sn: call.nonce, ...(encrypts && { mk: true }) });
+      leg.send({ kind: "answer", sdp: answer, re, sn: call.nonce, ...(encrypts && { mk: true }) });
       if (isNew) this.#tellOfScreen();
       call.info?.participants.add(member);
       call.info?.responded.add(member);
@@ -288,17 +291,21 @@ export class Legs {
     });
   }
 
-  async #onAnswer(member: string, { mk, sdp, sn }: GroupMessageOf<"answer">): Promise<void> {
+  async #onAnswer(member: string, { mk, re, sdp, sn }: GroupMessageOf<"answer">): Promise<void> {
     const leg = this.#legs.get(member);
     if (!leg?.hasConnection) return;
-    if (!leg.offerPending || this.#isStaleSession(member, sn)) return this.call.log("answer_unexpected");
+    // Earlier versions don't say which offer they answer.
+    const isExpected = leg.offerPending && (re === undefined || re === leg.pendingOffer);
+    if (!isExpected || this.#isStaleSession(member, sn)) return this.call.log("answer_unexpected");
     await leg.attempt("gcall_answer_in_fail", async () => {
       if (mk && leg.mediaKey && leg.e2ee && !leg.e2ee.runs && !leg.state.e2eeOff)
         if (!(await leg.e2ee.start(leg.mediaKey))) leg.e2ee.giveUp("start");
       await leg.step(leg.connection.applyRemote(sdp));
       leg.hasRemote = true;
-      leg.offerPending = false;
+      leg.pendingOffer = undefined;
       leg.candidates.release();
+      // However long the answer has taken, paths are only tried from now on.
+      if (!this.call.state.legs.get(member)?.up) this.#lookAgain(leg, patience.opening);
     });
   }
 

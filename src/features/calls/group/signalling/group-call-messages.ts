@@ -34,8 +34,10 @@ const groupCallMessage = v.variant("kind", [
     fresh: flag,
     restart: flag,
     mk: maybe(name),
+    // The offer's name, which the answer repeats: over a narrow line it may come when there is another offer already.
+    re: maybe(name),
   }),
-  message(["answer"], { sdp: description("answer"), sn: sessionNonce, mk: flag }),
+  message(["answer"], { sdp: description("answer"), sn: sessionNonce, mk: flag, re: maybe(name) }),
   message(["ice"], { cands: candidates }),
   message(["mk_off"], {}),
 
