@@ -77,9 +77,10 @@ test.each([
 });
 
 test("whoever opened a leg repairs it, the other waits, and both give up after 80 seconds", () => {
-  const steps = (offerer: boolean) =>
-    Array.from({ length: 6 }, (_, attempt) => recoveryStep(attempt, { hasRemote: true, offerer }));
+  const steps = (offerer: boolean, hasRemote = true) =>
+    Array.from({ length: 6 }, (_, attempt) => recoveryStep(attempt, { hasRemote, offerer }));
   expect(steps(true)).toEqual(["iceRestart", "rebuild", "rebuild", "rebuild", "rebuild", "giveUp"]);
+  expect(steps(true, false)).toEqual(["wait", "rebuild", "wait", "rebuild", "wait", "giveUp"]);
   expect(steps(false)).toEqual(["wait", "wait", "wait", "wait", "wait", "giveUp"]);
   expect([0, 1, 2, 3, 4].reduce((sum, attempt) => sum + recoveryDelay(attempt), 0)).toBe(80);
 });

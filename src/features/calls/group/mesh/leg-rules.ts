@@ -26,9 +26,9 @@ export function recoveryStep(
 ): GroupLegRecovery {
   if (attempt >= mostAttempts) return "giveUp";
   if (!offerer) return "wait";
-  if (attempt > 0) return "rebuild";
-  // Over a narrow line, an answer takes longer than a path. A new connection couldn't use it.
-  return hasRemote ? "iceRestart" : "wait";
+  // Over a narrow line, an answer takes longer than one look. A new connection couldn't use it.
+  if (!hasRemote && attempt % 2 === 0) return "wait";
+  return attempt === 0 ? "iceRestart" : "rebuild";
 }
 
 /** Seconds until the next look. */
