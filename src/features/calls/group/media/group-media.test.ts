@@ -60,6 +60,14 @@ test("pictures give way on a direct connection that loses much of the voice, and
   await groupEngineOf(a).live?.screen.startScreenShare();
   await a.clock.settle();
   expect(shown(), "what is new is tried at once").toEqual(["screen", "screen"]);
+
+  if (toB) toB.reports = [{ type: "candidate-pair", nominated: true, currentRoundTripTime: 0.9 }];
+  toB?.become("disconnected");
+  toB?.become("connected");
+  await a.clock.settle();
+  expect(shown(), "a slow path is for the voices first").toEqual([undefined, "screen"]);
+  await a.clock.skip(seconds(20));
+  expect(shown()).toEqual(["screen", "screen"]);
 });
 
 test("a call that was left while its microphone, camera or screen was being allowed opens none of them", async () => {

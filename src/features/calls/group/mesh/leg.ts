@@ -11,6 +11,8 @@ import type { GroupCallWords } from "../signalling/group-call-messages.ts";
 const lookEvery = 2000;
 /** When the other side misses such a share of the voice, pictures give way to it. Wi-Fi alone loses less. */
 const tooMuch = 0.15;
+/** Seconds there and back. Beside pictures, whoever joins from so far or over so narrow a line wouldn't reach the other members. */
+const slow = 0.5;
 /** Pictures are tried again after so many seconds without such losses. */
 const patience = 20;
 
@@ -91,11 +93,21 @@ export class Leg extends Lifetime {
     if (video) await this.step(video.send(track));
   }
 
+  /** A path has been found. */
+  async measurePath(): Promise<void> {
+    const { roundTrip = 0 } = readingOf(await this.step(this.stats()));
+    if (roundTrip > slow) await this.#giveWay();
+  }
+
   /** Pictures give way while much of the voice gets lost beside them. */
   async #makeRoom(): Promise<void> {
     const { remoteLoss = 0 } = readingOf(await this.step(this.stats()));
+    if (remoteLoss >= tooMuch) await this.#giveWay();
+  }
+
+  async #giveWay(): Promise<void> {
     const video = this.#open?.video;
-    if (!video || remoteLoss < tooMuch) return;
+    if (!video) return;
     const gaveWay = this.#trial.isSet;
     this.#trial.set(patience, () => this.sendVideo(this.#video));
     if (gaveWay) return;

@@ -330,6 +330,7 @@ export class Legs {
       if (leg.repairAttempts > 0) leg.log("leg_repaired", { attempts: leg.repairAttempts });
       leg.repairAttempts = 0;
       leg.repair.stop();
+      void leg.attempt("gcall_path_fail", () => leg.measurePath());
     }
     // The way to the relay has probably broken too, and the repair needs it.
     if (state === "disconnected") this.call.app.relayChannel?.probe();
