@@ -195,7 +195,7 @@ test("when two devices of a user join at once, the call stays at one of them", a
   ]);
 });
 
-test("a member who is gone without a word loses their place, and one who only lost the way comes back", async () => {
+test("a member who is gone without a word loses their place, and one who only lost the way is soon back", async () => {
   const { a, b, c, gid } = await trioInCall();
   // The path breaks for a while.
   for (const { rtc } of [a, b]) rtc.hasPath = false;
@@ -204,7 +204,7 @@ test("a member who is gone without a word loses their place, and one who only lo
   await a.clock.skip(seconds(5));
   expect(heardBy(a)).toEqual([""]);
   for (const { rtc } of [a, b]) rtc.hasPath = true;
-  await a.clock.skip(seconds(30));
+  await a.clock.skip(seconds(10));
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 
   await c.kill();

@@ -301,11 +301,13 @@ export class Legs {
       if (mk && leg.mediaKey && leg.e2ee && !leg.e2ee.runs && !leg.state.e2eeOff)
         if (!(await leg.e2ee.start(leg.mediaKey))) leg.e2ee.giveUp("start");
       await leg.step(leg.connection.applyRemote(sdp));
+      const isOpening = !leg.hasRemote && leg.repairAttempts < 2;
       leg.hasRemote = true;
       leg.pendingOffer = undefined;
       leg.candidates.release();
+      if (this.call.state.legs.get(member)?.up) return;
       // However long the answer has taken, paths are only tried from now on.
-      if (!this.call.state.legs.get(member)?.up) this.#lookAgain(leg, patience.opening);
+      this.#lookAgain(leg, isOpening ? patience.opening : recoveryDelay(leg.repairAttempts - 1));
     });
   }
 
