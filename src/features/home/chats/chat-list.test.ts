@@ -105,6 +105,16 @@ test("a message that comes while the pointer is on its way to a chat puts no oth
   list.holdRows();
   await write(ann, "from me", true);
   expect(top()).toBe("ann bea");
+
+  // What a friend had written before that, without a line, comes later.
+  await clock.skip(800);
+  await write(app.conversations.byId("bea") as Conversation, "just now");
+  expect(top()).toBe("bea ann");
+  list.holdRows();
+  await clock.skip(1);
+  const late = newMessage("late", false, "from ann", clock.now());
+  await app.conversations.add(ann, { ...late, sentAt: 1 });
+  expect(top()).toBe("bea ann");
 });
 
 test("a chat that was written in while the clock was ahead doesn't stay above what comes once it is right", async () => {

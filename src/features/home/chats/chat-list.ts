@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { foundByName } from "#features/people/contacts/found-by-name.ts";
 import type { Timer } from "#platform/clock.ts";
-import type { Conversation } from "#records/conversation.ts";
+import { type Conversation, lastArrival } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { ActivityOrder } from "./activity-order.ts";
 import { ContentSearch, stillIn } from "./content-search.ts";
@@ -220,7 +220,11 @@ function remaining<T>(old: readonly T[], fresh: readonly T[]): readonly T[] {
 
 /** The chats in their old order, below the one that the user has just written in: they aim at the others where those will stay. */
 function whileHeld(old: readonly Conversation[], fresh: readonly Conversation[]): readonly Conversation[] {
-  const written = fresh.slice(0, 1).filter(({ messages }) => messages.at(-1)?.mine);
+  const written = fresh.slice(0, 1).filter((chat) => {
+    // What a friend has sent earlier and comes only now stands above the user's last one.
+    const latest = lastArrival(chat);
+    return chat.messages.some(({ mine, ts }) => mine && ts === latest);
+  });
   return [...new Set([...written, ...remaining(old, fresh), ...fresh])];
 }
 
