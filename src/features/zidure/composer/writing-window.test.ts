@@ -37,6 +37,7 @@ test("a Chapter is written with sections and a photo; another is found by a word
   await chooser.setFiles(samplePath("from-camera.jpg"));
   const pictures = page.getByTestId("v4-post-pictures").locator("img");
   await pictures.waitFor();
+  await gone(page.getByTestId("pick-from-device"));
   const data = { items: [], files: [samplePath("photo.jpg")], dragOperationsMask: 1 };
   for (const type of ["dragEnter", "dragOver", "drop"] as const)
     await method.send("Input.dispatchDragEvent", { type, x: 200, y: 400, data });
