@@ -60,14 +60,32 @@ test("pictures give way on a direct connection that loses much of the voice, and
   await groupEngineOf(a).live?.screen.startScreenShare();
   await a.clock.settle();
   expect(shown(), "what is new is tried at once").toEqual(["screen", "screen"]);
+});
 
-  if (toB) toB.reports = [{ type: "candidate-pair", nominated: true, currentRoundTripTime: 0.9 }];
+test("a path that is slow from the beginning is for the voices first, and one that was held up isn't", async () => {
+  const { a, b, c, gid } = await trioInCall(true);
+  const slow = { type: "candidate-pair", nominated: true, currentRoundTripTime: 0.9 };
+  const [toB, toC] = a.rtc.connections.filter(({ state }) => state === "connected");
+  const shown = ({ sending } = a.rtc.connection) =>
+    (sending.get("video") as ScriptedTrack | undefined)?.device;
+  toB?.reports.push(slow);
   toB?.become("disconnected");
   toB?.become("connected");
   await a.clock.settle();
-  expect(shown(), "a slow path is for the voices first").toEqual([undefined, "screen"]);
+  expect(shown(toB)).toBe("camera");
+
+  await groupEngineOf(c).leave();
+  await untilHeard(a);
+  a.rtc.hasPath = false;
+  await groupEngineOf(c).join(gid);
+  await a.clock.settle();
+  expect(a.rtc.connection).not.toBe(toC);
+  a.rtc.connection.reports.push(slow);
+  a.rtc.connection.become("connected");
+  await a.clock.settle();
+  expect([shown(), groupEngineOf(b).phase]).toEqual([undefined, "active"]);
   await a.clock.skip(seconds(20));
-  expect(shown()).toEqual(["screen", "screen"]);
+  expect(shown()).toBe("camera");
 });
 
 test("a call that was left while its microphone, camera or screen was being allowed opens none of them", async () => {

@@ -30,6 +30,7 @@ export class Leg extends Lifetime {
   repairAttempts = 0;
   mediaKey: Uint8Array | undefined;
   #video: Parameters<RtcSender["send"]>[0];
+  #isMeasured = false;
   /** Set while pictures give way, until they are tried again. */
   readonly #trial = this.newAlarm();
   #open: { connection: RtcConnection; sound?: RtcSender; video?: RtcSender; e2ee: MediaE2ee } | undefined;
@@ -93,8 +94,10 @@ export class Leg extends Lifetime {
     if (video) await this.step(video.send(track));
   }
 
-  /** A path has been found. */
+  /** A path has been found. Only the first is judged: after a gap, what was held up on the way makes any line look slow. */
   async measurePath(): Promise<void> {
+    if (this.#isMeasured) return;
+    this.#isMeasured = true;
     const { roundTrip = 0 } = readingOf(await this.step(this.stats()));
     if (roundTrip > slow) await this.#giveWay();
   }

@@ -65,10 +65,11 @@ export function ParticipantTile({
     >
       {track && sharing ? (
         <ScreenShareView track={track} immersive={fullStage} />
-      ) : track && videoOn ? (
-        <LiveVideo track={track} mirrored={mirrored} testId={`${testId}-video`} />
       ) : (
-        <span className={styles.avatar}>{avatar}</span>
+        <>
+          <span className={styles.avatar}>{avatar}</span>
+          {track && videoOn && <LiveVideo track={track} mirrored={mirrored} testId={`${testId}-video`} />}
+        </>
       )}
       {overlay && (
         <div className={styles.strip}>
