@@ -4,7 +4,7 @@ import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
 import { heard, liveTracks } from "#test/calls/call-probe.ts";
 import { threeWindows } from "#test/calls/call-windows.ts";
-import { gone } from "#test/window.ts";
+import { gone, isInSight } from "#test/window.ts";
 
 const screen = (page: Page) => page.getByTestId("gcall-screen");
 const tap = (page: Page, name: string) => screen(page).getByRole("button", { name, exact: true }).click();
@@ -44,6 +44,7 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
 
   await tap(ada.page, "Video off");
   await picturesMove(bea.page, `gcall-tile-${ada.account}-video`);
+  expect(await isInSight(bea.page.getByTestId(`gcall-tile-${ada.account}-video`))).toBe(true);
   const greens = () =>
     inWindow(bea.page, ({ calls }) => {
       const { rgba = [] } = calls.groupSurface.pictureOfStage?.({ width: 320, height: 180 }) ?? {};
