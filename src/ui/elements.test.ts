@@ -83,5 +83,7 @@ test("the elements do what they say, by hand and with the keyboard alone", { tim
   await page.getByRole("heading", { name: "Page 1" }).waitFor({ state: "detached" });
 
   await page.getByRole("radio", { name: "dark", exact: true }).check();
-  expect(await readQr(page, await exhibit("QrCodes").screenshot())).toBe(accountId);
+  // The colours fade over.
+  const read = async () => readQr(page, await exhibit("QrCodes").screenshot()).catch(() => undefined);
+  await expect.poll(read).toBe(accountId);
 });
