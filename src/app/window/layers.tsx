@@ -1,4 +1,4 @@
-import type { ComponentType, ReactNode } from "react";
+import { type ComponentType, Fragment, type PropsWithChildren } from "react";
 import { type LayerName, layerOrder } from "#core/layer-order.ts";
 import { useWordsUnderCall } from "#features/calls/ringing/words-under-call.tsx";
 import { DeviceInvites } from "#features/devices/signals/invites.tsx";
@@ -129,34 +129,59 @@ function Layer({ name, covering }: { name: LayerName; covering: LayerName }) {
       </div>
     );
   }
-  const pages = <PageStack layer={name} Screen={Screen} />;
+  const Frame = frames[name] ?? Fragment;
   return (
     <Reach className={styles.layer} data-layer={name} covered={covered}>
-      {name === "main" ? <MainBackground>{pages}</MainBackground> : pages}
+      <Frame>
+        <PageStack layer={name} Screen={Screen} />
+      </Frame>
     </Reach>
   );
 }
 
-function MainBackground({ children }: { children: ReactNode }) {
+/** What stands around the pages of a layer. */
+const frames: Partial<Record<LayerName, ComponentType<PropsWithChildren>>> = {
+  main: MainFrame,
+  callNote: NoteFrame,
+};
+
+function MainFrame({ children }: PropsWithChildren) {
   const still = useMedia("(prefers-reduced-motion: reduce)");
-  const { calm, Bar, spares } = useApp(({ calls, power, settings }) => ({
+  const { calm, spares } = useApp(({ calls, power, settings }) => ({
     calm: settings.calmMode,
-    Bar: barOf(calls),
     spares: power.lowPowerEffective || calls.screen.isOnScreen,
   }));
   return (
     <AmbientBackground still={still || calm || spares} calm={calm}>
-      <div className={styles.main}>
-        {Bar && (
-          <div className={styles.dock}>
-            <Bar />
-          </div>
-        )}
+      <BelowBar>
         <DueNotice />
         <div className={styles.pages}>{children}</div>
         <DeviceInvites />
-      </div>
+      </BelowBar>
     </AmbientBackground>
+  );
+}
+
+/** Once its call is over, a group's call can be answered beside the note, as it can beside the chats. */
+function NoteFrame({ children }: PropsWithChildren) {
+  return (
+    <BelowBar>
+      <div className={styles.pages}>{children}</div>
+    </BelowBar>
+  );
+}
+
+function BelowBar({ children }: PropsWithChildren) {
+  const Bar = useApp(({ calls }) => barOf(calls));
+  return (
+    <div className={styles.belowBar}>
+      {Bar && (
+        <div className={styles.dock}>
+          <Bar />
+        </div>
+      )}
+      {children}
+    </div>
   );
 }
 

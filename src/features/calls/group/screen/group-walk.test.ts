@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
 import { heard, liveTracks } from "#test/calls/call-probe.ts";
-import { threeWindows } from "#test/calls/call-windows.ts";
+import { reaches, threeWindows } from "#test/calls/call-windows.ts";
 import { gone, isInSight } from "#test/window.ts";
 
 const screen = (page: Page) => page.getByTestId("gcall-screen");
@@ -92,13 +92,22 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
     await expect.poll(() => liveTracks(page)).toBe(0);
   }
 
-  // Whoever still writes a note of one call can join the next.
+  // Whoever still writes a note of one call can join the next, also after one between two.
   const callAda = async () => {
     await bea.page.getByTestId("chat-call-audio").click();
-    await ada.page.getByTestId("ringing-group-call").getByRole("button", { name: "Join" }).click();
+    // The chats lie below the note, with a bar of their own.
+    await ada.page.getByTestId("ringing-group-call").last().getByRole("button", { name: "Join" }).click();
     await screen(ada.page).getByText("2 in the call · end-to-end encrypted").waitFor();
   };
+  await inWindow(bea.page, (app, peer) => app.calls.engine.startCall(peer, false), ada.account);
+  await ada.page.getByTestId("call-accept-btn").click();
+  await reaches(bea.page, "active");
+  await ada.page.getByTestId("call-notes").click();
+  await ada.page.getByTestId("call-note-body").waitFor();
+  await bea.page.getByTestId("call-end").click();
+  await reaches(ada.page, "idle");
   await callAda();
+  await ada.page.keyboard.press("Escape");
   await tap(ada.page, "Notes");
   await ada.page.getByTestId("call-note-body").waitFor();
   await tap(bea.page, "End call");
