@@ -49,11 +49,15 @@ test("whoever calls while a note of the last call is still being written can be 
   const { ada, bea } = await twoWindows({ width: 400, height: 800 });
   const { page } = ada;
   const answerBea = async () => {
-    await inWindow(bea.page, (app, peer) => app.calls.engine.startCall(peer, false), ada.account);
+    await inWindow(bea.page, (app, peer) => app.calls.engine.startCall(peer, true), ada.account);
     // The call's own screen lies below the note as well.
+    await page.getByRole("button", { name: "Continue with audio" }).last().click();
     await page.getByTestId("call-accept-btn").last().click();
     await reaches(bea.page, "active");
   };
+  await page.evaluate(() => {
+    navigator.permissions.query = async () => ({ state: "denied" }) as PermissionStatus;
+  });
   const hangUp = async () => {
     await bea.page.getByTestId("call-end").click();
     await reaches(page, "idle");
@@ -66,6 +70,7 @@ test("whoever calls while a note of the last call is still being written can be 
   await page.keyboard.type(" and wine");
   expect(await page.getByTestId("call-note-body").inputValue()).toBe("Two cakes and wine");
   await page.getByTestId("call-note-save").click();
+  expect(await page.getByTestId("camera-blocked-card").count()).toBe(0);
   await page.getByTestId("call-attach").click();
   await page.getByTestId("pick-from-device").waitFor();
   await hangUp();

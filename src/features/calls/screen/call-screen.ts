@@ -15,6 +15,8 @@ export class CallScreen extends Family {
   #minimized = false;
   #notice: { readonly text: string; readonly timer: Timer } | undefined;
   #letSleep: (() => void) | undefined;
+  /** The call in which the user knows that nobody sees them. */
+  #unseenIn: string | undefined;
 
   constructor(app: AppState, engine: CallEngine, group: GroupCallEngine) {
     super(app);
@@ -35,6 +37,16 @@ export class CallScreen extends Family {
 
   get callNotice(): string | undefined {
     return this.#notice?.text;
+  }
+
+  /** Whether the user has chosen to go on with this call without being seen. */
+  get goesOnUnseen(): boolean {
+    return this.#unseenIn !== undefined && this.#unseenIn === this.app.calls.live?.recordsKey;
+  }
+
+  goOnUnseen(): void {
+    this.#unseenIn = this.app.calls.live?.recordsKey;
+    this.app.changed();
   }
 
   /** Only a call that is connected is docked: asked for while it connects, that happens when it has. */

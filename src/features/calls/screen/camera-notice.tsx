@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { CameraBlockedCard } from "#ui/elements/camera-blocked-card.tsx";
 import type { CameraTrouble } from "../live/device-state.ts";
 
@@ -10,8 +10,9 @@ interface CameraNoticeProps {
 
 /** Tells the user why nobody in the call sees them, until they know. */
 export function CameraNotice({ trouble, refused }: CameraNoticeProps) {
-  const [dismissed, setDismissed] = useState(false);
-  if (dismissed || !trouble) return null;
+  const { screen } = useAppState().calls;
+  const isKnown = useApp(({ calls }) => calls.screen.goesOnUnseen);
+  if (isKnown || !trouble) return null;
   const what =
     trouble === "refused"
       ? { body: refused }
@@ -20,6 +21,6 @@ export function CameraNotice({ trouble, refused }: CameraNoticeProps) {
           body: "You are on this call by voice: there is no camera, or another program is using it. Once it is free, turn it on below.",
         };
   return (
-    <CameraBlockedCard {...what} fallbackLabel="Continue with audio" onFallback={() => setDismissed(true)} />
+    <CameraBlockedCard {...what} fallbackLabel="Continue with audio" onFallback={() => screen.goOnUnseen()} />
   );
 }
