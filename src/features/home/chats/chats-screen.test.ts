@@ -163,7 +163,12 @@ test("a chat that has just taken another one's place takes no click that was mea
   };
   await expect.poll(tremble, { interval: 100, timeout: 20_000 }).toContain(":Ann");
   expect(await takesStrayClick).toBe(false);
-  await first.click();
+
+  // Whoever closes its menu opens the chat at once, while that fades.
+  await first.click({ button: "right" });
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.press("Escape");
+  await first.click({ force: true });
   await page.getByTestId("chat-header-name").getByText(":Ann").waitFor();
 
   // None moves below a press, which trembles too. That may last for 2 s.
