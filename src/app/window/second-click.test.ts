@@ -64,6 +64,13 @@ test("an Enter key that is still held down when a question has closed doesn't se
   for (let count = 0; count < 3; count++) await page.keyboard.down("Enter");
   await page.keyboard.up("Enter");
   expect(await field.inputValue()).toBe("not yet");
+
+  // A letter that is held on a button is written there all the same.
+  await field.fill("");
+  await page.getByTestId("attach-Camera").focus();
+  for (let count = 0; count < 3; count++) await page.keyboard.down("m");
+  await page.keyboard.up("m");
+  expect(await field.inputValue()).toBe("mmm");
 });
 
 test("a held digit of a PIN is one, and an Enter key that follows it, once or twice, sends nothing that waits behind the lock", {

@@ -12,26 +12,32 @@ const resize = (page: Page, width: number) => page.setViewportSize({ width, heig
 const messageField = (page: Page) => page.getByRole("textbox", { name: "Message" });
 const listWidth = (page: Page) => page.getByTestId("desktop-master").evaluate((list) => list.clientWidth);
 
-test("what is typed before the code of the first chat is there stands in its field, and in no other", async () => {
-  const home = await atHome({ width: 1280, height: 800 });
-  const { page } = home;
-  const bea = await friendOf(home, "Bea");
-  const cem = await friendOf(home, "Cem");
-  const open = ({ chatId }: typeof bea) => page.getByTestId(`chat-${chatId}`).click();
+/** Loads the page anew. The code of the chats comes only when what this gives is called. */
+async function withoutChatCode(page: Page): Promise<() => void> {
   const arrives = Promise.withResolvers<void>();
   await page.route(/chat-detail-screen/, async (route) => {
     await arrives.promise;
     await route.continue();
   });
   const isAskedFor = page.waitForRequest(/chat-detail-screen/, { timeout: 0 });
-  // The first letter comes before the frame that would show the chat.
-  await page.addInitScript(drawLate);
   // Without waiting for the page's "load" event, which that code may hold up.
   await page.reload({ waitUntil: "commit" });
   await comes(page, () => window.velmura?.app.storeBoot.dataReady);
   await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
-  await inWindow(page, ({ home }, id) => home.drafts.set(id, { text: "Hey, " }), bea.chatId);
   await isAskedFor;
+  return arrives.resolve;
+}
+
+test("what is typed before the code of the first chat is there stands in its field, and in no other", async () => {
+  const home = await atHome({ width: 1280, height: 800 });
+  const { page } = home;
+  const bea = await friendOf(home, "Bea");
+  const cem = await friendOf(home, "Cem");
+  const open = ({ chatId }: typeof bea) => page.getByTestId(`chat-${chatId}`).click();
+  // The first letter comes before the frame that would show the chat.
+  await page.addInitScript(drawLate);
+  const arrive = await withoutChatCode(page);
+  await inWindow(page, ({ home }, id) => home.drafts.set(id, { text: "Hey, " }), bea.chatId);
 
   await open(bea);
   await page.keyboard.type("Cara here");
@@ -39,12 +45,25 @@ test("what is typed before the code of the first chat is there stands in its fie
   const { x = 0, y = 0 } = (await page.getByTestId(`chat-${cem.chatId}`).boundingBox()) ?? {};
   await (await fingerOn(page))([x + 90, y + 20]);
   await page.keyboard.type("Are you ");
-  arrives.resolve();
+  arrive();
   await page.keyboard.type("at home today?", { delay: 40 });
   await expect.poll(() => messageField(page).inputValue()).toBe("Are you at home today?");
   await open(bea);
   await page.keyboard.type(". And you?");
   await expect.poll(() => messageField(page).inputValue()).toBe("Hey, Cara here. And you?");
+});
+
+test("a short text that was typed by then goes with the first Enter", async () => {
+  const home = await atHome({ width: 1280, height: 800 });
+  const { page } = home;
+  const { chat, chatId } = await friendOf(home);
+  const arrive = await withoutChatCode(page);
+  await page.getByTestId(`chat-${chatId}`).click();
+  await page.keyboard.type("Yes");
+  arrive();
+  await messageField(page).and(page.locator(":focus")).waitFor();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => chat.messages.at(-1)?.text).toBe("Yes");
 });
 
 test("the layout follows the width, and the list stays as the user left it", async () => {

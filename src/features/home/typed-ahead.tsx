@@ -29,6 +29,7 @@ export function TypedAhead({ conversation, drafts }: ChatDetailProps) {
         ref={field}
         className={styles.field}
         autoComplete="off"
+        enterKeyHint="send"
         aria-label={label}
         defaultValue={drafts?.get(id)?.text}
         onChange={({ currentTarget }) => drafts?.set(id, { ...drafts.get(id), text: currentTarget.value })}
