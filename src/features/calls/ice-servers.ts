@@ -13,17 +13,9 @@ export class IceServers extends Family {
   #stun: IceServer[] = [];
   /** Until when they count by the relay's clock, which checks them. */
   #turn: { servers: TurnServer[]; freshUntil: number; validUntil: number } | undefined;
-  #question: Promise<IceServer[]> | undefined;
 
-  /** Never fails: without an answer from the relay, it gives the best that is left. The connections of a group's call begin at once, and ask once. */
-  callIceServers(): Promise<IceServer[]> {
-    this.#question ??= this.#ask().finally(() => {
-      this.#question = undefined;
-    });
-    return this.#question;
-  }
-
-  async #ask(): Promise<IceServer[]> {
+  /** Never fails: without an answer from the relay, it gives the best that is left. */
+  async callIceServers(): Promise<IceServer[]> {
     const { connection, log, relay, secureStore } = this.app;
     if (this.#turn && connection.toldByRelay < this.#turn.freshUntil)
       return [...this.#stun, ...this.#turn.servers];

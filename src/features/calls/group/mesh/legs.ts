@@ -12,6 +12,7 @@ import type { GroupMessageOf, GroupReaders } from "../signalling/group-call-mess
 import { isOlderNonce, nonceMs } from "../signalling/session-nonce.ts";
 import { Leg } from "./leg.ts";
 import { impoliteToward, judgeGroupOffer, recoveryDelay, recoveryStep } from "./leg-rules.ts";
+import { withSmallVoice } from "./small-voice.ts";
 
 /** Seconds after which a connection that has broken, or doesn't come up, is looked at. */
 const patience = { disconnected: 4, opening: 15 };
@@ -236,7 +237,7 @@ export class Legs {
     const { call } = this;
     const { member } = leg;
     if (!leg.e2ee?.runs && !leg.state.e2eeOff && mediaE2eeAllowed(call.app)) leg.mediaKey ??= newMediaKey();
-    const sdp = await leg.step(leg.connection.offer({ restartIce: restart }));
+    const sdp = withSmallVoice(await leg.step(leg.connection.offer({ restartIce: restart })));
     const re = newCallId();
     leg.pendingOffer = re;
     leg.candidates.hold();
@@ -281,7 +282,7 @@ export class Legs {
         isKeyWanted && leg.e2ee?.start(key),
         leg.step(leg.connection.answer()),
       ]);
-      leg.send({ kind: "answer", sdp: answer, re, sn: call.nonce, ...(encrypts && { mk: true }) });
+      leg.send({ kind: "answer", sdp: withSmallVoice(answer), re, sn: call.nonce, ...(encrypts && { mk: true }) });
       if (isNew) this.#tellOfScreen();
       call.info?.participants.add(member);
       call.info?.responded.add(member);
@@ -301,13 +302,11 @@ export class Legs {
       if (mk && leg.mediaKey && leg.e2ee && !leg.e2ee.runs && !leg.state.e2eeOff)
         if (!(await leg.e2ee.start(leg.mediaKey))) leg.e2ee.giveUp("start");
       await leg.step(leg.connection.applyRemote(sdp));
-      const isOpening = !leg.hasRemote && leg.repairAttempts < 2;
+      // However long the first answer has taken, paths are only tried from now on.
+      if (!leg.hasRemote) this.#lookAgain(leg, patience.opening);
       leg.hasRemote = true;
       leg.pendingOffer = undefined;
       leg.candidates.release();
-      if (this.call.state.legs.get(member)?.up) return;
-      // However long the answer has taken, paths are only tried from now on.
-      this.#lookAgain(leg, isOpening ? patience.opening : recoveryDelay(leg.repairAttempts - 1));
     });
   }
 

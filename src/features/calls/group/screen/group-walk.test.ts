@@ -39,6 +39,14 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
     await screen(page).waitFor();
   }
   await hearEachOther(ada, bea, cleo);
+  const packetsForSecond = await ada.page.evaluate(async () => {
+    const [packets, samples] = await Promise.all([
+      window.probe.received("audio", "packetsReceived"),
+      window.probe.received("audio", "totalSamplesReceived"),
+    ]);
+    return packets / (samples / 48_000);
+  });
+  expect(packetsForSecond, "of one voice: between two there are 50").toBeLessThan(35);
   await screen(ada.page).getByText("3 in the call · end-to-end encrypted").waitFor();
   expect(await accessibilityFaults(ada.page)).toEqual([]);
 
