@@ -282,7 +282,13 @@ export class Legs {
         isKeyWanted && leg.e2ee?.start(key),
         leg.step(leg.connection.answer()),
       ]);
-      leg.send({ kind: "answer", sdp: withSmallVoice(answer), re, sn: call.nonce, ...(encrypts && { mk: true }) });
+      leg.send({
+        kind: "answer",
+        sdp: withSmallVoice(answer),
+        re,
+        sn: call.nonce,
+        ...(encrypts && { mk: true }),
+      });
       if (isNew) this.#tellOfScreen();
       call.info?.participants.add(member);
       call.info?.responded.add(member);
