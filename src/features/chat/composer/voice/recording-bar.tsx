@@ -4,9 +4,7 @@ import { attempt } from "#ui/attempt.ts";
 import { MyAvatar } from "#ui/avatars/avatar.tsx";
 import { VoiceWaveAvatar } from "#ui/avatars/voice-wave-avatar.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
-import { Icon } from "#ui/elements/icons/icon.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
-import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useKeptPage, useWayBack } from "#ui/use-way-back.ts";
@@ -67,14 +65,13 @@ export function RecordingBar() {
       <Text role="timer" className={styles.time} maxLines={1} slots={[fmtDur(seconds)]}>
         {isPaused ? "Paused  {0}" : "Recording…  {0}"}
       </Text>
-      <TipButton
+      <IconButton
         ref={send}
+        icon="send"
         label="Send voice note"
         className={styles.send}
         onClick={() => voice.stopAndSendRecording()}
-      >
-        <Icon name="send" size={20} />
-      </TipButton>
+      />
     </div>
   );
 }
