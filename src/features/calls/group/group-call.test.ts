@@ -98,6 +98,22 @@ test("an answer that comes late, as over a narrow line, still counts, and then h
   expect([a, b, c].map(({ rtc }) => rtc.connections.length)).toEqual([3, 3, 4]);
 });
 
+test("whose path breaks for a second isn't taken for gone, also when it took long to find", async () => {
+  const { a, b, c, answer } = await joinsSlowly();
+  const ends = [a.rtc.connection, b.rtc.connection, ...c.rtc.connections.slice(-2)];
+  for (const { rtc } of [a, b, c]) rtc.hasPath = false;
+  await a.clock.skip(seconds(22));
+  answer();
+  await a.clock.skip(seconds(10));
+  for (const end of ends) end.become("connected");
+  await a.clock.skip(seconds(27));
+  for (const end of ends) end.become("disconnected");
+  await a.clock.skip(seconds(2));
+  for (const end of ends) end.become("connected");
+  await a.clock.skip(seconds(5));
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
 test("an answer that comes once there is another offer isn't taken for the answer to that", async () => {
   const { a, b, c, answer } = await joinsSlowly();
   await a.clock.skip(seconds(28));

@@ -337,6 +337,8 @@ export class Legs {
       if (leg.repairAttempts > 0) leg.log("leg_repaired", { attempts: leg.repairAttempts });
       leg.repairAttempts = 0;
       leg.repair.stop();
+      // Should this path break, they have as long as ever to come back.
+      liveness.forget(member);
       void leg.attempt("gcall_path_fail", () => leg.measurePath());
     }
     // The way to the relay has probably broken too, and the repair needs it.
