@@ -67,8 +67,8 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
     // Files are chosen in a window of the system, which has had its own Enter.
     if (!(target instanceof Element) || target.matches("[type=file]")) return;
     const into = new WeakRef(target);
-    // A letter that was pressed on a row or a button has brought the cursor into this field, and may be held there.
-    if (begun && begun.key !== "Enter") begun.into = into;
+    // A letter that was pressed on a row or a button may have brought the cursor into this field, and be held there.
+    if (begun && begun.key !== "Enter" && target.matches(":focus")) begun.into = into;
     // A message waits for its Enter, also where its field gives way to another, as it does once the code of the chat is there.
     const isMessage = target.matches("[enterkeyhint=send]");
     written = isMessage ? undefined : { into, at: timeStamp, isEntered: false };

@@ -61,6 +61,8 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
   await sees(bea.page, ":Ada");
   // She hasn't looked up yet.
   await bea.page.keyboard.type(" at the harbour");
+  for (let count = 0; count < 3; count++) await bea.page.keyboard.down("!");
+  await bea.page.keyboard.up("!");
   await bea.page.keyboard.press("Enter");
   await bea.page.keyboard.press("Tab");
   await bea.page.keyboard.press("Tab");
@@ -110,7 +112,7 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
   await Promise.all([ada, bea].map(({ page }) => reaches(page, "idle")));
   await ada.page.getByRole("button", { name: /^Video call, / }).waitFor();
   const field = bea.page.getByRole("textbox", { name: "Message" });
-  await expect.poll(() => field.inputValue()).toBe("See you at the harbour");
+  await expect.poll(() => field.inputValue()).toBe("See you at the harbour!!!");
   await soon(() => Promise.all([ada, bea].map(({ page }) => liveTracks(page)))).toEqual([0, 0]);
 });
 
