@@ -5,6 +5,8 @@ interface CallProbe {
   readonly connections: WeakRef<RTCPeerConnection>[];
   /** All that were captured. */
   readonly tracks: MediaStreamTrack[];
+  /** Those in which sound or pictures come from others. The browser keeps in step what comes in one. */
+  readonly streams: Set<MediaStream>;
   /** The loudest pitch in what the other side of the latest connection sends, in hertz; 0 for silence. */
   pitch(): number;
   /** The loudest pitch in what comes over every connection that stands, in hertz. */
@@ -58,6 +60,7 @@ function install(hertz: number): void {
   hum.start();
   const connections: CallProbe["connections"] = [];
   const tracks: MediaStreamTrack[] = [];
+  const streams: CallProbe["streams"] = new Set();
   let ears: { track: MediaStreamTrack; source: AudioNode; analyser: AnalyserNode }[] = [];
   let latest: AnalyserNode | undefined;
 
@@ -85,7 +88,8 @@ function install(hertz: number): void {
       latest = undefined;
       for (const { source, track } of ears) if (track.readyState === "ended") source.disconnect();
       ears = ears.filter(({ track }) => track.readyState === "live");
-      this.addEventListener("track", ({ track }) => {
+      this.addEventListener("track", ({ streams: [stream], track }) => {
+        if (stream) streams.add(stream);
         if (track.kind !== "audio") return;
         const source = sound.createMediaStreamSource(new MediaStream([track]));
         latest = new AnalyserNode(sound, { smoothingTimeConstant: 0 });
@@ -106,6 +110,7 @@ function install(hertz: number): void {
   window.probe = {
     connections,
     tracks,
+    streams,
     pitch: () => (latest ? pitchAt(latest) : 0),
     pitches: () =>
       ears

@@ -47,6 +47,10 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
     return packets / (samples / 48_000);
   });
   expect(packetsForSecond, "of one voice: between two there are 50").toBeLessThan(35);
+  const inStep = await ada.page.evaluate(() =>
+    [...window.probe.streams].map((one) => one.getTracks().length),
+  );
+  expect(inStep, "no voice waits for late pictures").toEqual([1, 1, 1, 1]);
   await screen(ada.page).getByText("3 in the call · end-to-end encrypted").waitFor();
   expect(await accessibilityFaults(ada.page)).toEqual([]);
 
