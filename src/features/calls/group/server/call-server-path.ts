@@ -158,10 +158,12 @@ export class CallServerPath implements ServerPath {
   }
 
   async stats(): Promise<[string, RtcReport[]][]> {
-    const heard = (await this.#link?.stats().catch(() => [])) ?? [];
-    return heard.flatMap(([name, reports]) =>
-      this.#seats.membersOf(name).map((member): [string, RtcReport[]] => [member, reports]),
-    );
+    const { legs } = this.call.state;
+    const there = (await this.#link?.stats().catch(() => [])) ?? [];
+    return there.flatMap(([name, reports]) => {
+      const heard = this.#seats.membersOf(name).filter((member) => legs.get(member)?.onServer);
+      return heard.map((member): [string, RtcReport[]] => [member, reports]);
+    });
   }
 
   async framesEncoded(): Promise<number> {

@@ -218,6 +218,29 @@ test("a bad and a dead line to the server are told of, and everybody is heard ag
   expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
+test("a bad line is told of while the keys of the server are still on their way over it", async () => {
+  const { all, gid, join, links, server } = await members(3);
+  const [a, b, c] = all as [Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  a.rtc.callServer = {
+    enter(events) {
+      const link = server.enter(events);
+      link.publishMic = () => new Promise(() => {});
+      links.set(a, link);
+      return link;
+    },
+  };
+  await join(c);
+  for (const { reports } of a.rtc.connections)
+    reports.push({ type: "remote-inbound-rtp", kind: "audio", fractionLost: 0.1 });
+  const path = [{ type: "candidate-pair", nominated: true, currentRoundTripTime: 0.1 }];
+  (links.get(a) as ScriptedLink).reports = [b, c].map((phone) => [links.get(phone)?.identity ?? "", path]);
+  await a.clock.skip(seconds(6));
+  expect(groupEngineOf(a).current?.ownNet).toBe("poor");
+});
+
 test("a microphone that is unplugged is replaced on the server too", async () => {
   const { a, links } = await threeInCall();
   const first = links.get(a)?.microphone as ScriptedTrack;
