@@ -96,4 +96,10 @@ test("a name is looked up anew once nobody was reached there, as after the login
   await expect(net.connect(to)).rejects.toThrow();
   asked.mockResolvedValue([{ address: "127.0.0.1", family: 4 }]);
   expect((await net.connect(to)).remoteAddress).toBe("127.0.0.1");
+
+  const lookedUp = { address: "127.0.0.1", port: 1, serverName: to.address };
+  await expect(net.connect(lookedUp)).rejects.toThrow();
+  const moved = [{ address: "192.0.2.1", family: 4 }];
+  asked.mockResolvedValue(moved);
+  expect(await net.lookUp(to.address)).toEqual(moved);
 });

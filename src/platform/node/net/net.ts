@@ -122,7 +122,7 @@ export class NodeNet implements Net {
       };
       raw.once("error", (error) => {
         // What this side gives up says nothing of the name. It may have run out of time while that was being looked up.
-        if (!(error instanceof PlatformError)) this.#names.doubt(address);
+        if (!(error instanceof PlatformError)) this.#names.doubt(serverName ?? address);
         reject(platformError(error, address));
       });
       raw.once("close", () => {
