@@ -114,6 +114,17 @@ test("whose path breaks for a second isn't taken for gone, also when it took lon
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
+test("each new connection gets longer to find a path than the last, however quick its answer", async () => {
+  const { a, b, c } = await trioInCall();
+  for (const { rtc } of [a, b]) rtc.hasPath = false;
+  a.rtc.connections.find(({ state }) => state === "connected")?.fail();
+  await a.clock.skip(seconds(40));
+  const ends = [a.rtc.connection, b.rtc.connection];
+  await a.clock.skip(seconds(15));
+  for (const end of ends) end.become("connected");
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
 test("an answer that comes once there is another offer isn't taken for the answer to that", async () => {
   const { a, b, c, answer } = await joinsSlowly();
   await a.clock.skip(seconds(28));

@@ -308,8 +308,9 @@ export class Legs {
       if (mk && leg.mediaKey && leg.e2ee && !leg.e2ee.runs && !leg.state.e2eeOff)
         if (!(await leg.e2ee.start(leg.mediaKey))) leg.e2ee.giveUp("start");
       await leg.step(leg.connection.applyRemote(sdp));
-      // However long the first answer has taken, paths are only tried from now on.
-      if (!leg.hasRemote) this.#lookAgain(leg, patience.opening);
+      // However long the first answer has taken, paths are only tried from now on, and each time for longer.
+      if (!leg.hasRemote)
+        this.#lookAgain(leg, Math.max(patience.opening, recoveryDelay(leg.repairAttempts - 1)));
       leg.hasRemote = true;
       leg.pendingOffer = undefined;
       leg.candidates.release();
