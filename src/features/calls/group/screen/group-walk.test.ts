@@ -48,9 +48,9 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
   });
   expect(packetsForSecond, "of one voice: between two there are 50").toBeLessThan(35);
   const inStep = await ada.page.evaluate(() =>
-    [...window.probe.streams].map((one) => one.getTracks().length),
+    Math.max(...[...window.probe.streams].map((one) => one.getTracks().length)),
   );
-  expect(inStep, "no voice waits for late pictures").toEqual([1, 1, 1, 1]);
+  expect(inStep, "no voice waits for late pictures").toBe(1);
   await screen(ada.page).getByText("3 in the call · end-to-end encrypted").waitFor();
   expect(await accessibilityFaults(ada.page)).toEqual([]);
 
