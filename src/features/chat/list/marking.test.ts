@@ -51,8 +51,12 @@ test("text is marked, kept and copied as in any program", { timeout: 120_000 }, 
   await scrollTo(-2500);
   await page.getByTestId("jump-to-bottom").click();
   await expect.poll(() => list.evaluate((box) => box.scrollTop)).toBe(0);
-  await scrollTo(-2500);
-  await list.getByText("Line 140").waitFor();
+  const isThere = async () => {
+    // The last frame of the way down may still come, and undo it.
+    await scrollTo(-2500);
+    return list.getByText("Line 140").isVisible();
+  };
+  await expect.poll(isThere).toBe(true);
   expect(await marked()).toEqual(["Line 198"]);
   await page.keyboard.down("Shift");
   await page.mouse.click(...(await startOf(140)));
