@@ -134,8 +134,9 @@ test("a chat that has just taken another one's place takes no click that was mea
 }, async () => {
   const home = await atHome({ width: 1366, height: 768 });
   const { page } = home;
-  const ann = await friendOf(home, "Ann");
-  const bea = await friendOf(home, "Bea");
+  // No handle that a stranger is given has such a name in it.
+  const ann = await friendOf(home, "Ann Lee");
+  const bea = await friendOf(home, "Bea Lee");
   const first = page.getByRole("list", { name: "All :Handles" }).locator('[aria-posinset="1"]');
   await first.getByText(":Bea").waitFor();
   const { x = 0, y = 0 } = (await first.boundingBox()) ?? {};
@@ -168,6 +169,7 @@ test("a chat that has just taken another one's place takes no click that was mea
   await first.click({ button: "right" });
   await page.getByRole("dialog").waitFor();
   await page.keyboard.press("Escape");
+  await page.locator('[data-over="true"]:not([data-leaving])').waitFor({ state: "detached" });
   await first.click({ force: true });
   await page.getByTestId("chat-header-name").getByText(":Ann").waitFor();
 
@@ -192,7 +194,7 @@ test("a chat that has just taken another one's place takes no click that was mea
   await first.getByText(":Bea").click();
   await page.getByTestId("chat-header-name").getByText(":Bea").waitFor();
   const search = page.getByRole("searchbox", { name: "Search anything" });
-  for (const name of ["Ann", "Bea"]) {
+  for (const name of ["Ann Lee", "Bea Lee"]) {
     await search.selectText();
     await search.pressSequentially(name);
     await gone(requests);
