@@ -48,6 +48,12 @@ async function backsUpToNobody(page: Page): Promise<{ hangs: boolean }> {
 
 const isResting = (page: Page) => inWindow(page, ({ program }) => program.isResting);
 
+/** It has begun anew. As after each start, the account's PIN is asked for, which would cover the chats. */
+async function restIsOver(page: Page): Promise<void> {
+  await expect.poll(() => isResting(page)).toBe(false);
+  await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
+}
+
 test("behind a locked window a due backup is made, and whoever comes back doesn't wait for its end", {
   timeout: 120_000,
 }, async () => {
@@ -87,6 +93,7 @@ test("behind a locked window a due backup is made, and whoever comes back doesn'
   ]);
 
   await page.keyboard.type("314159");
+  await restIsOver(page);
   await page.getByTestId("home-screen").waitFor();
   expect(
     await inWindow(page, ({ home, outgoing }, id) => [home.drafts.get(id)?.text, outgoing.armNoSave], chatId),
@@ -110,6 +117,7 @@ test("a window that rests comes back for a screen reader's click and for a tappe
   // Without a pointer or a key.
   for (const digit of "314159")
     await page.getByRole("button", { name: digit, exact: true }).dispatchEvent("click");
+  await restIsOver(page);
   await page.getByTestId("home-screen").waitFor();
   // The run that makes up for it would go on behind the lock.
   await inWindow(page, async (app) => {
@@ -131,9 +139,7 @@ test("a window that rests comes back for a screen reader's click and for a tappe
   await fallsDue(page);
   await expect.poll(() => isResting(page)).toBe(true);
   await tapInWindow(page, data);
-  await expect.poll(() => isResting(page)).toBe(false);
-  // It would cover the chat.
-  await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
+  await restIsOver(page);
   await page.keyboard.type("314159");
   await page.getByRole("textbox", { name: "Message" }).waitFor();
   await inWindow(page, ({ program }) => program.push.cancelById("n"));
