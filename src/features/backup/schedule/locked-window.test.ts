@@ -84,21 +84,24 @@ test("behind a locked window a due backup is made, and whoever comes back doesn'
   expect(await home.saved()).toHaveLength(1);
 
   server.hangs = true;
+  const { asked } = server;
   await fallsDue(page);
   await expect.poll(() => home.saved(), { timeout: 30_000 }).toHaveLength(2);
+  await expect.poll(() => server.asked).toBeGreaterThan(asked);
   await page.getByText("Velmura is locked").waitFor();
   expect(await inWindow(page, ({ ended, program }) => [program.isResting, ended.aborted])).toEqual([
     true,
     true,
   ]);
 
+  // That run still waits for its answer. The one that makes up for it doesn't.
+  server.hangs = false;
   await page.keyboard.type("314159");
   await restIsOver(page);
   await page.getByTestId("home-screen").waitFor();
   expect(
     await inWindow(page, ({ home, outgoing }, id) => [home.drafts.get(id)?.text, outgoing.armNoSave], chatId),
   ).toEqual(["half a thought", true]);
-  server.hangs = false;
   const isMadeUpFor = () =>
     inWindow(page, ({ backups: { schedule } }) => (schedule.lastBackupAt ?? 0) > Date.now() - 3_600_000);
   await expect.poll(isMadeUpFor, { timeout: 30_000 }).toBe(true);
