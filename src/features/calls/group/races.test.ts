@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { PlatformError } from "#platform/platform.ts";
 import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { groupChat, makeGroup, trio } from "#test/groups.ts";
@@ -351,6 +352,31 @@ test("a member can't speak for another group, fill a call with invented people, 
   expect(participants(c, gid)).toBe(2);
   expect(await c.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
   await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
+test("whoever makes an offer that can't be answered, and is gone then, keeps nobody in the call", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  const { cid } = groupEngineOf(a);
+  const sdp = { type: "offer", sdp: "broken" };
+  const offer = { op: "gcall", kind: "offer", cid, gid, to: idOf(a), fresh: true, sdp };
+  await c.app.controls.sendControl(groupChat(c, gid), offer, { late: 0 });
+  await a.clock.settle();
+  await c.kill();
+  await groupEngineOf(b).leave();
+  await a.clock.skip(minutes(3));
+  expect([heardBy(a), a.rtc.open]).toEqual([["-"], []]);
+});
+
+test("whoever joins while the browser refuses a connection is heard a little later", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  await groupEngineOf(c).leave();
+  await a.clock.settle();
+  vi.spyOn(a.rtc, "connect").mockImplementationOnce(() => {
+    throw new PlatformError("failed", "UnknownError");
+  });
+  await groupEngineOf(c).join(gid);
+  await a.clock.skip(seconds(30));
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 

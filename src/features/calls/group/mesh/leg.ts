@@ -61,9 +61,8 @@ export class Leg extends Lifetime {
     return this.#open?.e2ee;
   }
 
-  open(connection: RtcConnection, offerer: boolean): void {
+  open(connection: RtcConnection): void {
     this.#open = { connection, e2ee: new MediaE2ee(this, { connection }) };
-    this.offerer = offerer;
     this.onEnd(() => connection.close());
     this.clock.every(lookEvery, () => this.#makeRoom());
   }

@@ -215,6 +215,9 @@ export class Legs {
   async #open(leg: Leg, offerer: boolean): Promise<void> {
     const { calls, program } = this.call.app;
     const servers = await leg.step(calls.iceServers.callIceServers());
+    leg.offerer = offerer;
+    // Also for when the browser refuses a connection, or the other side's offer.
+    this.#scheduleRepair(leg, patience.opening);
     const connection = program.platform.rtc.connect(servers, {
       state: (state) => !leg.isOver && this.#follow(leg, state),
       candidate: (candidate) => !leg.isOver && leg.candidates.found(candidate),
@@ -225,7 +228,7 @@ export class Legs {
       },
       progress: () => {},
     });
-    leg.open(connection, offerer);
+    leg.open(connection);
   }
 
   #addLanes(leg: Leg): Promise<void> {
@@ -253,7 +256,6 @@ export class Legs {
       ...(leg.mediaKey && !leg.e2ee?.runs && { mk: toBase64(leg.mediaKey) }),
     });
     call.log(restart ? "ice_restart_out" : "offer_out", { legs: call.state.legs.size, fresh });
-    this.#expectUp(leg);
   }
 
   async #onOffer(member: string, offer: GroupMessageOf<"offer">): Promise<void> {
@@ -294,7 +296,6 @@ export class Legs {
       call.info?.responded.add(member);
       call.log("answer_out", { legs: call.state.legs.size });
       call.app.changed();
-      this.#expectUp(leg);
     });
   }
 
@@ -352,10 +353,6 @@ export class Legs {
     } else if (state === "closed") leg.repair.set(farewell, () => parts.closed(member));
   }
 
-  #expectUp(leg: Leg): void {
-    if (!this.call.state.legs.get(leg.member)?.up) this.#scheduleRepair(leg, patience.opening);
-  }
-
   #scheduleRepair(leg: Leg, seconds: number): void {
     if (!leg.repair.isSet) this.#lookAgain(leg, seconds);
   }
@@ -367,7 +364,7 @@ export class Legs {
   async #repair(leg: Leg): Promise<void> {
     const { call, liveness, parts } = this;
     const { member } = leg;
-    if (leg.isOver || !leg.hasConnection || call.state.legs.get(member)?.up) return;
+    if (leg.isOver || call.state.legs.get(member)?.up) return;
     if (parts.server().isCrossing(member)) return;
     const attempt = leg.repairAttempts++;
     const step = recoveryStep(attempt, leg);
