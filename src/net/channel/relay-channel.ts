@@ -113,6 +113,11 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     else this.ensureConnected();
   }
 
+  /** Gives whether the relay answers. What it has sent until now is here by then. */
+  async answers(): Promise<boolean> {
+    return (await this.ask("presence:mode", { private: this.#presPrivate })) !== undefined;
+  }
+
   override renew(): void {
     this.options.lane?.renew();
     if (!this.#stopped) super.renew();

@@ -177,6 +177,24 @@ test.each([
   },
 );
 
+test.each(["peer", "user's old device"])(
+  "a call of two goes on at the user's other device when the %s hears of that late",
+  async (who) => {
+    const { a, b, c, gid } = await trio();
+    const tablet = await b.another();
+    await groupEngineOf(a).start(gid);
+    await a.clock.settle();
+    await groupEngineOf(b).join(gid);
+    await untilHeard(a);
+    const release = (who === "peer" ? a : b).wire.stall();
+    await groupEngineOf(tablet).join(gid);
+    await a.clock.skip(seconds(6));
+    release();
+    await untilHeard(a);
+    expect([heardBy(a, tablet), heardBy(b), participants(c, gid)]).toEqual([["1", "0"], ["-"], 2]);
+  },
+);
+
 test("when two devices of a user join at once, the call stays at one of them", async () => {
   const [a, b] = await phones(2, { registered: true });
   const tablet = await b.another();

@@ -350,7 +350,15 @@ export class Legs {
     else if (state === "failed") {
       liveness.arm(member);
       this.#scheduleRepair(leg, 0);
-    } else if (state === "closed") leg.repair.set(farewell, () => parts.closed(member));
+    } else if (state === "closed") void this.#awaitFarewell(leg);
+  }
+
+  /** They may go on at another device, and the word of that still be on its way over a slow line. */
+  async #awaitFarewell(leg: Leg): Promise<void> {
+    const { member } = leg;
+    this.liveness.arm(member);
+    if (await this.call.app.relayChannel?.answers())
+      leg.repair.set(farewell, () => this.parts.closed(member));
   }
 
   #scheduleRepair(leg: Leg, seconds: number): void {
