@@ -118,7 +118,7 @@ export class Hearing {
 
   #memberLeft(call: GroupCallInfo, member: string, end = false): void {
     const own = this.own.entered;
-    if (own?.state.cid === call.cid) own.left(member);
+    if (own?.scope.info === call) own.left(member);
     else this.known.leave(call, member, end);
   }
 }

@@ -373,6 +373,18 @@ test("a member can't speak for another group, fill a call with invented people, 
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
+test("a member can't part others by giving the call of another group the same name", async () => {
+  const { a, b, c } = await trioInCall();
+  const gid = await makeGroup(c, [a, b], "Trap");
+  const trap = groupChat(c, gid);
+  const { cid } = groupEngineOf(a);
+  for (const said of [{ kind: "join" }, { kind: "here", on: [idOf(b)] }])
+    await c.app.controls.sendControl(trap, { op: "gcall", cid, gid, ...said }, { late: 0 });
+  await c.app.groups.admin.groupRemoveMember(trap, idOf(b));
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
 test("whoever makes an offer that can't be answered, and is gone then, keeps nobody in the call", async () => {
   const { a, b, c, gid } = await trioInCall();
   const { cid } = groupEngineOf(a);
