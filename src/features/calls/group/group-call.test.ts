@@ -4,6 +4,7 @@ import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/calls/grou
 import { minutes, seconds } from "#test/clock.ts";
 import { groupChat, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
+import type { Phone } from "#test/phone.ts";
 
 test("everybody in a group's call hears everybody, and the last one is told that the others have left", async () => {
   const { a, b, c, gid } = await trioInCall();
@@ -114,6 +115,31 @@ test("whose path breaks for a second isn't taken for gone, also when it took lon
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
+test.each(["opened", "answered"])(
+  "whoever has %s the connections, and has no network until all are given up, is heard by everybody again",
+  async (what) => {
+    const { a, b, c } = await trioInCall();
+    const away = what === "opened" ? a : b;
+    const comeBack = losesNetwork(away, a, b, c);
+    await a.clock.skip(seconds(95));
+    comeBack();
+    await a.clock.skip(seconds(30));
+    expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+  },
+);
+
+test("an answer that comes just after its connection was given up leads to another one", async () => {
+  const { a, b, c } = await trioInCall();
+  const comeBack = losesNetwork(b, a, b, c);
+  await a.clock.skip(seconds(65));
+  const answer = c.wire.stall("up");
+  comeBack();
+  await a.clock.skip(seconds(25));
+  answer();
+  await a.clock.skip(seconds(10));
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
 test("each new connection gets longer to find a path than the last, however quick its answer", async () => {
   const { a, b, c } = await trioInCall();
   for (const { rtc } of [a, b]) rtc.hasPath = false;
@@ -163,6 +189,17 @@ test("a call whose screen was closed, by whatever it was, goes on in the bar abo
   groupSurface.groupCallScreenMounted(false);
   expect([groupSurface.isDocked, isCovered()]).toEqual([true, true]);
 });
+
+/** Until the function that it gives is called. Those who are in the call with them only notice that their paths have broken. */
+function losesNetwork({ rtc, wire }: Phone, ...all: Phone[]): () => void {
+  rtc.hasPath = false;
+  wire.cut();
+  for (const phone of all) for (const end of phone.rtc.connections) end.become("disconnected");
+  return () => {
+    rtc.hasPath = true;
+    wire.mend();
+  };
+}
 
 /** The third comes back to the call, and what they say then waits for `answer`. */
 async function joinsSlowly() {

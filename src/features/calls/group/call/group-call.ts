@@ -76,7 +76,8 @@ export class GroupCall implements LiveCall {
       // Whoever was cut off tells the whole group, so that those who have lost each other meet again. A poor line has no room for that.
       tell: (q) => {
         if (q !== "poor") return scope.send({ kind: "gnetq", q });
-        for (const to of [...scope.otherParticipants, ...scope.silent]) scope.send({ kind: "gnetq", to, q });
+        for (const to of new Set([...scope.otherParticipants, ...scope.silent]))
+          scope.send({ kind: "gnetq", to, q });
       },
       changed: () => scope.app.changed(),
     });
@@ -127,8 +128,9 @@ export class GroupCall implements LiveCall {
       this.#joined(from, message);
       return;
     }
-    // A member who had fallen silent was only cut off, and has no connection yet.
-    if (message.kind === "gnetq" && scope.silent.delete(from) && !this.state.legs.has(from)) {
+    // A member who had fallen silent was only cut off, and has no connection yet. They say so, or answer an offer from before.
+    const isBack = message.kind === "gnetq" || message.kind === "answer";
+    if (isBack && scope.silent.delete(from) && !this.#isReached(from)) {
       scope.info?.participants.add(from);
       this.#reach(from);
     }
@@ -218,6 +220,11 @@ export class GroupCall implements LiveCall {
     }
     if (scope.state.muted) lane.tell("mute");
     this.#reach(member);
+  }
+
+  /** Candidates that have come without an offer are no connection yet. */
+  #isReached(member: string): boolean {
+    return this.legs.all.get(member)?.hasConnection ?? this.state.legs.has(member);
   }
 
   /** Connects to a member: over the call server if this device is there, or else directly. */

@@ -29,7 +29,7 @@ export class GroupScope extends Lifetime {
   isEntering = true;
   /** Members who have said that they leave: nothing of theirs counts until they join again. */
   readonly departed = new Set<string>();
-  /** Nothing was heard of these members for long. They may still be in the call, and this device be the one that has lost its way. */
+  /** Unheard for long, or given up. They may still be in the call, and this device be the one that has lost its way. */
   readonly silent = new Set<string>();
   /** Members whom a block keeps from the user, in the call or not. */
   readonly parted = new Set<string>();
@@ -58,7 +58,7 @@ export class GroupScope extends Lifetime {
   /** Sound has flowed, and now it flows to nobody. */
   get isCut(): boolean {
     const legs = [...this.state.legs.values()];
-    return this.anyLegUp && legs.length > 0 && !legs.some(({ up }) => up);
+    return this.anyLegUp && legs.length + this.silent.size > 0 && !legs.some(({ up }) => up);
   }
 
   /** Who is in it, as far as this device has heard. */

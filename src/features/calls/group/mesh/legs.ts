@@ -380,6 +380,7 @@ export class Legs {
     call.app.changed();
     if (step === "giveUp") {
       this.drop(member);
+      call.silent.add(member);
       liveness.arm(member);
       return;
     }
