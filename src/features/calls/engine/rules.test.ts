@@ -97,6 +97,7 @@ test("only the beginning of a fingerprint is logged", () => {
 test.each([
   [{ kind: "offer", sdp: "v=0" }, undefined],
   [{ kind: "sreoffer", sdp: { sdp: "m=audio\r\n".repeat(9) } }, undefined],
+  [{ kind: "sreoffer", sdp: { sdp: `m=video\r\n${"a=rtcp-fb:* x\r\n".repeat(300)}` } }, undefined],
   [{ kind: "constructor" }, undefined],
   [{ kind: "end", callId: 5 }, undefined],
   [

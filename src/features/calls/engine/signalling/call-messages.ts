@@ -8,12 +8,18 @@ const unlessFalse = v.fallback(v.boolean(), true);
 
 /** A call needs three at most. Hundreds freeze the window, and with it the button that would close the microphone. */
 const mostLanes = 8;
+/** Lines in which a lane says how its formats are used. Browsers write some dozens, and thousands freeze the window for minutes. */
+const mostDetails = 256;
 
 /** The kind of a message says whether it is an offer or an answer, whatever its own "type" claims. */
 export function description<Type extends "offer" | "answer">(type: Type) {
   return v.pipe(
     v.object({ sdp: upTo(256 * 1024) }),
-    v.check(({ sdp }) => (sdp.match(/^m=/gm)?.length ?? 0) <= mostLanes),
+    v.check(({ sdp }) => {
+      const [, ...lanes] = sdp.split(/^m=/m);
+      const details = lanes.map((lane) => lane.match(/^a=(rtcp-fb|fmtp):/gm)?.length ?? 0);
+      return lanes.length <= mostLanes && details.every((count) => count <= mostDetails);
+    }),
     v.transform(({ sdp }) => ({ type, sdp })),
   );
 }
