@@ -128,6 +128,15 @@ test.each(["opened", "answered"])(
   },
 );
 
+test("those who find no way to each other any more are out of the call in a few minutes, though the relay still carries their words", async () => {
+  const { a, b, c } = await trioInCall();
+  for (const { rtc } of [a, b, c]) rtc.hasPath = false;
+  for (const { rtc } of [a, b, c]) for (const end of rtc.connections) end.become("failed");
+  await a.clock.skip(minutes(6));
+  expect(heardBy(a, b, c)).toEqual(["-", "-", "-"]);
+  expect([a, b, c].flatMap(({ rtc }) => rtc.open)).toEqual([]);
+});
+
 test("an answer that comes just after its connection was given up leads to another one", async () => {
   const { a, b, c } = await trioInCall();
   const comeBack = losesNetwork(b, a, b, c);

@@ -7,6 +7,8 @@ import { DeviceState } from "../../live/device-state.ts";
 export class LegState {
   /** Sound flows. */
   up = false;
+  /** It has flowed since they were last reached. */
+  hasBeenUp = false;
   /** Over the call server, and not directly. */
   onServer = false;
   /** The member's camera or screen. */

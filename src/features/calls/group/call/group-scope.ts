@@ -58,7 +58,8 @@ export class GroupScope extends Lifetime {
   /** Sound has flowed, and now it flows to nobody. */
   get isCut(): boolean {
     const legs = [...this.state.legs.values()];
-    return this.anyLegUp && legs.length + this.silent.size > 0 && !legs.some(({ up }) => up);
+    const isAway = this.silent.size > 0 && !this.app.connection.channelJoined;
+    return this.anyLegUp && (isAway || legs.length > 0) && !legs.some(({ up }) => up);
   }
 
   /** Who is in it, as far as this device has heard. */

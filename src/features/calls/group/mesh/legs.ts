@@ -139,6 +139,7 @@ export class Legs {
     if (up) call.anyLegUp = true;
     if (state.up === up) return;
     state.up = up;
+    state.hasBeenUp ||= up;
     call.log(up ? "leg_up" : "leg_down", { n: call.state.legs.size });
     this.parts.server().directChanged(member);
     call.app.changed();
@@ -379,8 +380,9 @@ export class Legs {
     leg.log("leg_repair", { step, attempt });
     call.app.changed();
     if (step === "giveUp") {
+      // Their next words lead to another connection. When that finds no path either, there is none.
+      if (call.state.legs.get(member)?.hasBeenUp) call.silent.add(member);
       this.drop(member);
-      call.silent.add(member);
       liveness.arm(member);
       return;
     }
