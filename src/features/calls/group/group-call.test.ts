@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
@@ -127,6 +127,24 @@ test.each(["opened", "answered"])(
     expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
   },
 );
+
+test("whoever comes back is heard again, also when it takes the other a while to learn which servers lead there", async () => {
+  const { a, b, gid } = await trio();
+  const [back, other] = idOf(a) < idOf(b) ? [a, b] : [b, a];
+  await groupEngineOf(other).start(gid);
+  await a.clock.settle();
+  await groupEngineOf(back).join(gid);
+  await untilHeard(a);
+  const comeBack = losesNetwork(back, a, b);
+  await a.clock.skip(seconds(95));
+  vi.spyOn(other.app.calls.iceServers, "callIceServers").mockImplementation(async () => {
+    await a.clock.sleep(seconds(2));
+    return [];
+  });
+  comeBack();
+  await a.clock.skip(seconds(30));
+  expect(heardBy(a, b)).toEqual(["1", "0"]);
+});
 
 test("those who find no way to each other any more are out of the call in a few minutes, though the relay still carries their words", async () => {
   const { a, b, c } = await trioInCall();

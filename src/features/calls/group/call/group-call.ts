@@ -128,9 +128,9 @@ export class GroupCall implements LiveCall {
       this.#joined(from, message);
       return;
     }
-    // A member who had fallen silent was only cut off, and has no connection yet. They say so, or answer an offer from before.
+    // A member who had fallen silent was only cut off. They say so, or answer an offer from before.
     const isBack = message.kind === "gnetq" || message.kind === "answer";
-    if (isBack && scope.silent.delete(from) && !this.#isReached(from)) {
+    if (isBack && scope.silent.delete(from) && !this.state.legs.get(from)?.up) {
       scope.info?.participants.add(from);
       this.#reach(from);
     }
@@ -220,11 +220,6 @@ export class GroupCall implements LiveCall {
     }
     if (scope.state.muted) lane.tell("mute");
     this.#reach(member);
-  }
-
-  /** Candidates that have come without an offer are no connection yet. */
-  #isReached(member: string): boolean {
-    return this.legs.all.get(member)?.hasConnection ?? this.state.legs.has(member);
   }
 
   /** Connects to a member: over the call server if this device is there, or else directly. */

@@ -79,9 +79,11 @@ export class Legs {
     });
   }
 
-  /** Opens a connection to a member, who answers. */
+  /** Opens a connection to a member, who answers. One that either side has opened by then stays. */
   connectTo(member: string): Promise<void> {
-    return this.#run(member, () => this.#connect(member));
+    return this.#run(member, async () => {
+      if (!this.#legs.get(member)?.hasConnection) await this.#connect(member);
+    });
   }
 
   /** Begins anew, on this side or on the other. */
@@ -199,10 +201,8 @@ export class Legs {
     const { call } = this;
     call.send({ kind: "gcam", to: member, off: !call.state.cameraOn });
     const leg = this.#legOf(member);
-    if (!leg.hasConnection) {
-      await this.#open(leg, true);
-      await this.#addLanes(leg);
-    }
+    await this.#open(leg, true);
+    await this.#addLanes(leg);
     await this.#sendOffer(leg, { fresh: true });
     this.#tellOfScreen();
   }
