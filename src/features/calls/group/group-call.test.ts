@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
 import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/calls/group-calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
@@ -130,18 +130,22 @@ test.each(["opened", "answered"])(
 
 test("whoever comes back is heard again, also when it takes the other a while to learn which servers lead there", async () => {
   const { a, b, gid } = await trio();
+  const { test: relay } = a.relay;
   const [back, other] = idOf(a) < idOf(b) ? [a, b] : [b, a];
+  await back.app.calls.iceServers.callIceServers();
+  relay.answer("/api/turn", 429);
   await groupEngineOf(other).start(gid);
   await a.clock.settle();
   await groupEngineOf(back).join(gid);
   await untilHeard(a);
   const comeBack = losesNetwork(back, a, b);
   await a.clock.skip(seconds(95));
-  vi.spyOn(other.app.calls.iceServers, "callIceServers").mockImplementation(async () => {
-    await a.clock.sleep(seconds(2));
-    return [];
-  });
+  const release = relay.holdRequests("/api/turn");
+  relay.asked.clear();
   comeBack();
+  while (!relay.asked.has("/api/turn")) await a.clock.skip(seconds(1));
+  await a.clock.skip(seconds(2));
+  release();
   await a.clock.skip(seconds(30));
   expect(heardBy(a, b)).toEqual(["1", "0"]);
 });
