@@ -83,6 +83,7 @@ export class RoomLink implements ServerLink {
   #lastQuality: VideoQuality | undefined;
   #hasKey = false;
   #isClosed = false;
+  #isCut = false;
   // What is sent is known by its tracks: whenever the client has to join anew, it makes new publications of them.
   #mic: LocalAudioTrack | undefined;
   readonly #micChanges = new Serial();
@@ -261,8 +262,10 @@ export class RoomLink implements ServerLink {
   /** The client itself notices only after a quarter of a minute that nothing comes any more. */
   #watchWay(way: RTCIceTransport | undefined): void {
     way?.addEventListener("statechange", () => {
-      if (!this.#isClosed && way.state !== "closed")
-        this.parts.events.onCut(way.state === "disconnected" || way.state === "failed");
+      const isCut = way.state === "disconnected" || way.state === "failed";
+      if (this.#isClosed || way.state === "closed" || isCut === this.#isCut) return;
+      this.#isCut = isCut;
+      this.parts.events.onCut(isCut);
     });
   }
 

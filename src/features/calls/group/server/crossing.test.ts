@@ -10,12 +10,13 @@ import { callServerRoomFor } from "./server-join.ts";
 /** Comes into a room of the call server with a good token, but without the key of those who are there. */
 async function comeWithoutKey({ program, relay }: AppState, room: string) {
   const nothing = () => {};
+  const cuts: boolean[] = [];
   const events = {
     onPeerIn: nothing,
     onPeerOut: nothing,
     onTrack: nothing,
     onTrackGone: nothing,
-    onCut: nothing,
+    onCut: (isCut: boolean) => cuts.push(isCut),
     onLost: nothing,
   };
   const join = (await relay.callServerJoin(room)) as unknown as CallServerJoin;
@@ -32,6 +33,7 @@ async function comeWithoutKey({ program, relay }: AppState, room: string) {
   microphone.stop();
   return {
     published,
+    cuts,
     packets: sound.reduce((sum, { packetsReceived = 0 }) => sum + packetsReceived, 0),
     energy: sound.reduce((sum, { totalAudioEnergy = 0 }) => sum + totalAudioEnergy, 0),
   };
@@ -73,7 +75,7 @@ test("a call moves to the server and back without anybody dropping out, and open
 
   const cid = (await inWindow(ada.page, ({ calls }) => calls.group.cid)) ?? "";
   const stranger = await inWindow(ada.page, comeWithoutKey, callServerRoomFor(cid));
-  expect(stranger).toMatchObject({ published: "NotSealed: NotSealed(mic)", energy: 0 });
+  expect(stranger).toMatchObject({ published: "NotSealed: NotSealed(mic)", energy: 0, cuts: [] });
   expect(stranger.packets).toBeGreaterThan(20);
 
   await inWindow(cleo.page, ({ calls }) => calls.group.leave());
