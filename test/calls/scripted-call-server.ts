@@ -117,19 +117,6 @@ export class ScriptedLink implements ServerLink {
     this.events.onLost("scripted");
   }
 
-  /** Its computer sleeps, and the others hear that it has gone. Once the function that this gives is called, it is back under its name. */
-  sleep(): () => void {
-    const published = [...this.published];
-    void this.close();
-    return () => {
-      this.events.onCut(true);
-      this.server.links.add(this);
-      this.#tell((events) => events.onPeerIn(this.identity));
-      for (const [kind, track] of published) this.#publish(kind, track);
-      this.events.onCut(false);
-    };
-  }
-
   #publish(kind: ServerTrackKind, track: RtcTrack): void {
     this.published.set(kind, track);
     this.#tell((events) => events.onTrack(this.identity, kind, track));

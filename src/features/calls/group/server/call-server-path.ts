@@ -205,15 +205,10 @@ export class CallServerPath implements ServerPath {
       // The server doesn't tell who has gone before, and everybody would wait for the keys of one who isn't there.
       liveness.arm(member);
     }
+    call.send({ kind: "gsrv_in", id: link.identity });
     call.log("server_on", { why, n: call.info?.participants.size ?? 0 });
-    await this.#comeIn(link);
+    await this.#rosterChanged();
     call.app.changed();
-  }
-
-  /** The others learn who this is, and the keyholder makes a new key. */
-  #comeIn({ identity }: ServerLink): Promise<void> {
-    this.call.send({ kind: "gsrv_in", id: identity });
-    return this.#rosterChanged();
   }
 
   async #join(room: string): Promise<CallServerJoin | undefined> {
@@ -429,9 +424,8 @@ export class CallServerPath implements ServerPath {
     if (wasHere || state.onServer) this.legs.moveToMesh(member);
   }
 
-  /** Nobody is heard over the server until the way to it is back. After a computer's sleep, the others have forgotten who this is. */
+  /** Nobody is heard over the server until the way to it is back. */
   #cut(isCut: boolean): void {
-    if (!isCut && this.#link) void this.#comeIn(this.#link);
     for (const member of this.#seats.members)
       if (!isCut) this.#cross(member);
       else if (this.call.state.legs.get(member)?.onServer) this.legs.setUp(member, false);

@@ -218,21 +218,6 @@ test("a bad and a dead line to the server are told of, and everybody is heard ag
   expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
-test.each(["makes the keys", "has them from another"])(
-  "whoever %s and sleeps until the others take them for gone is heard again, and hears everybody",
-  async (who) => {
-    const { a, b, c, heardThere, links } = await threeInCall();
-    const sleeper = who === "makes the keys" ? a : c;
-    const wakeUp = links.get(sleeper)?.sleep();
-    sleeper.wire.cut();
-    await a.clock.skip(seconds(40));
-    sleeper.wire.mend();
-    wakeUp?.();
-    await a.clock.skip(seconds(30));
-    expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
-  },
-);
-
 test("a bad line is told of while the keys of the server are still on their way over it", async () => {
   const { all, gid, join, links, server } = await members(3);
   const [a, b, c] = all as [Phone, Phone, Phone];
