@@ -15,6 +15,9 @@ import { usualPlan } from "./backup-plan.ts";
 
 const weekly = { ...usualPlan, freq: "weekly" } as const;
 
+/** Whatever day it is, its time doesn't come today or tomorrow. */
+const inThreeDays = { ...weekly, weekday: (new Date().getDay() + 3) % 7 || 7 };
+
 async function withPlace(phone: Phone): Promise<void> {
   const { places, schedule } = phone.app.backups;
   await places.addBackupPlace("folder", { ...(await phone.platform.backupFolders.passFor("downloads")) });
@@ -272,6 +275,7 @@ test("a history that no backup can hold is sealed again at the next planned time
     throw new PlatformError("too-long", "more than 1 GB");
   };
   await withPlace(phone);
+  await schedule.setBackupPlan(inThreeDays);
   await phone.clock.skip(hours(5));
   expect(tries).toBe(1);
   await schedule.oweBackup();
@@ -283,9 +287,6 @@ test("a history that no backup can hold is sealed again at the next planned time
   expect(await archives.exportBackupToFile()).toBeUndefined();
   expect(archives.exportError).toContain("Clear chats");
 });
-
-/** Whatever day it is, its time doesn't come today or tomorrow. */
-const inThreeDays = { ...weekly, weekday: (new Date().getDay() + 3) % 7 || 7 };
 
 test.each([
   ["is full", { cloudBytesEach: 1 }, 24],
