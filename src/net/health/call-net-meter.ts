@@ -7,6 +7,8 @@ export interface CallNetReading {
   readonly roundTrip?: number | undefined;
   /** The share of packets that the other side misses, from 0 to 1. */
   readonly remoteLoss?: number | undefined;
+  /** When the other side's report of that came, in milliseconds. */
+  readonly reportedAt?: number | undefined;
 }
 
 const mostLoss = 0.08;

@@ -16,6 +16,7 @@ export function readingOf(reports: readonly RtcReport[]): CallNetReading {
     roundTrip: trips.length > 0 ? Math.max(...trips) : undefined,
     // Some stacks count it in 256ths, as it travels.
     remoteLoss: fraction !== undefined && fraction > 1 ? fraction / 256 : fraction,
+    reportedAt: numbers(sent, "timestamp").at(-1),
   };
 }
 

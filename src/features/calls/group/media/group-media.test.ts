@@ -39,24 +39,26 @@ test("the camera, and the screen in its place, go to all without a new offer, an
 test("pictures give way on a direct connection that loses much of the voice, and come back after it", async () => {
   const { a } = await trioInCall(true);
   const [toB, toC] = a.rtc.connections.filter(({ state }) => state === "connected");
-  const lose = (fractionLost: number) => {
-    if (toB) toB.reports = [{ type: "remote-inbound-rtp", kind: "audio", fractionLost }];
+  /** What the other side reports, every five seconds. */
+  const lose = async (...shares: number[]) => {
+    for (const fractionLost of shares) {
+      const timestamp = a.clock.now();
+      if (toB) toB.reports = [{ type: "remote-inbound-rtp", kind: "audio", fractionLost, timestamp }];
+      await a.clock.skip(seconds(5));
+    }
   };
   const shown = () =>
     [toB, toC].map((one) => (one?.sending.get("video") as ScriptedTrack | undefined)?.device);
-  lose(0.1);
-  await a.clock.skip(seconds(10));
+  await lose(0.1, 0.1);
   expect(shown(), "as on any Wi-Fi").toEqual(["camera", "camera"]);
-  lose(0.4);
-  await a.clock.skip(seconds(30));
+  await lose(0.4);
+  expect(shown(), "as after a second without a line").toEqual(["camera", "camera"]);
+  await lose(0, 0.4, 0.4, 0.4, 0.4, 0.4, 0.4);
   expect(shown()).toEqual([undefined, "camera"]);
-  lose(0);
-  await a.clock.skip(seconds(20));
+  await lose(0, 0, 0, 0);
   expect(shown()).toEqual(["camera", "camera"]);
 
-  lose(0.4);
-  await a.clock.skip(seconds(6));
-  lose(0);
+  await lose(0.4, 0.4, 0);
   await groupEngineOf(a).live?.screen.startScreenShare();
   await a.clock.settle();
   expect(shown(), "what is new is tried at once").toEqual(["screen", "screen"]);

@@ -9,7 +9,7 @@ import type { GroupCallWords } from "../signalling/group-call-messages.ts";
 
 /** In milliseconds. */
 const lookEvery = 2000;
-/** When the other side misses such a share of the voice, pictures give way to it. Wi-Fi alone loses less. */
+/** When the other side reports twice in a row that it misses such a share of the voice, pictures give way to it. Wi-Fi alone loses less. */
 const tooMuch = 0.15;
 /** Seconds there and back. Beside pictures, whoever joins from so far or over so narrow a line wouldn't reach the other members. */
 const slow = 0.5;
@@ -31,6 +31,8 @@ export class Leg extends Lifetime {
   mediaKey: Uint8Array | undefined;
   #video: Parameters<RtcSender["send"]>[0];
   #isMeasured = false;
+  /** The other side's latest report of what it misses. */
+  #report: { at: number | undefined; isBad: boolean } = { at: undefined, isBad: false };
   /** Set while pictures give way, until they are tried again. */
   readonly #trial = this.newAlarm();
   #open: { connection: RtcConnection; sound?: RtcSender; video?: RtcSender; e2ee: MediaE2ee } | undefined;
@@ -101,10 +103,13 @@ export class Leg extends Lifetime {
     if (roundTrip > slow) await this.#giveWay();
   }
 
-  /** Pictures give way while much of the voice gets lost beside them. */
+  /** Pictures give way while much of the voice gets lost beside them. A single bad report may come from a line that was dead for a second. */
   async #makeRoom(): Promise<void> {
-    const { remoteLoss = 0 } = readingOf(await this.step(this.stats()));
-    if (remoteLoss >= tooMuch) await this.#giveWay();
+    const { remoteLoss = 0, reportedAt } = readingOf(await this.step(this.stats()));
+    const before = this.#report;
+    if (reportedAt === before.at) return;
+    this.#report = { at: reportedAt, isBad: remoteLoss >= tooMuch };
+    if (before.isBad && this.#report.isBad) await this.#giveWay();
   }
 
   async #giveWay(): Promise<void> {
