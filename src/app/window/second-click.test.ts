@@ -24,19 +24,13 @@ test("the second half of a double click, and a key that is held down, hit nothin
   await lastSeen.waitFor();
   expect(await lastSeen.and(page.locator(":focus")).count()).toBe(0);
 
-  // Whoever goes on clicking means it.
-  await clickAgain();
+  // Nor does whoever goes on clicking, until they pause.
+  for (let count = 1; count <= 4; count++) await clickAgain();
+  await lastSeen.waitFor();
+  await page.waitForTimeout(510);
   await page.mouse.down();
   await page.mouse.up();
   await page.getByRole("switch", { name: "Show my last seen", checked: false }).waitFor();
-
-  // But not what comes into that place then.
-  await inWindow(page, ({ pages }) => void pages.back());
-  await heading.waitFor({ state: "detached" });
-  for (let count = 1; count <= 3; count++) await clickAgain();
-  expect(await depth()).toBe(root);
-  await settingsRow(page, "Privacy").click();
-  await heading.waitFor();
 
   // One goes back as often as one clicks, also while the first page still fades.
   await page.getByRole("button", { name: "Back", exact: true }).last().click();

@@ -9,9 +9,6 @@ const enterFollowsMs = 1500;
 /** The longest from the end of one press, of the Enter key or a mouse button, to another that was meant for the same. */
 const secondHalfMs = 500;
 
-/** Whoever goes on clicking means it, as on a call that has only just come, until that has hit something. */
-const mostTogether = 3;
-
 interface Hit {
   /** The button, link or field around the click, if any. */
   readonly element: WeakRef<Element> | undefined;
@@ -27,7 +24,8 @@ type Release = Pick<MouseEvent, "button" | "clientX" | "clientY" | "timeStamp">;
  * Many people double-click everything, some of them slowly or with a hand that trembles. A later click counts only where it hits what the
  * first one hit, and not what has come into that place meanwhile, nor what a page is about to cover that the first one has opened; nor does
  * its press take the cursor there. For what is meant to be pressed quickly, which says so by `data-quick`, the same element or the same name
- * is enough. What a second click would do again or undo says `data-once`, and takes none at all. Nor does an Enter key that is held down
+ * is enough. What a second click would do again or undo says `data-once`, and takes none at all. What comes unasked, and took no click until
+ * it could be seen, says `data-unasked`: whoever goes on clicking there means it. Nor does an Enter key that is held down
  * press anything again, also from a field of one line. Neither it nor a letter or digit goes on where the cursor has come to meanwhile: the
  * last digit of a PIN would write into the message that waits behind the lock. A PIN is taken with that digit, and an Enter key that follows
  * at once was meant for it too: it would send a message that is only half written. So would a second one after that, or after the one that
@@ -41,10 +39,8 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
   let begun: { key: string; into: WeakRef<Element>; endedAt?: number } | undefined;
   /** The end of the last press of a mouse button. */
   let released: Release | undefined;
-  /** How many presses followed each other so closely that they count as one, up to the latest. */
-  let together = 0;
-  /** Whether whoever goes on clicking has hit something by that. What comes into its place isn't meant, such as the end of the call. */
-  let isHeard = false;
+  /** Whether the latest press followed another so closely that they count as one. */
+  let isMore = false;
   const judge = (click: MouseEvent) => {
     written = undefined;
     // Clicks that come of keys and of scripts have no count.
@@ -52,12 +48,10 @@ export function ignoreStrayClicks(pagesOpened: () => number): () => void {
     begun = undefined;
     const hit = { ...hitBy(click), opened: pagesOpened() };
     // The browser misses the second one of a hand that trembles or is slow.
-    if (click.type === "mousedown") {
-      const isMore = click.detail > 1 || (released !== undefined && follows(click, released));
-      together = isMore && (isHeard || together < mostTogether) ? together + 1 : 1;
-      if (together === 1) isHeard = isMore && hit.element !== undefined;
-    }
-    if (together === 1 || !last || isSame(last, hit)) last = hit;
+    if (click.type === "mousedown")
+      isMore = click.detail > 1 || (released !== undefined && follows(click, released));
+    const isMeant = !isMore || !last || isSame(last, hit) || hit.element?.deref()?.closest("[data-unasked]");
+    if (isMeant) last = hit;
     else drop(click);
   };
   const noteRelease = ({ button, clientX, clientY, timeStamp }: MouseEvent) => {

@@ -180,13 +180,25 @@ test(
     ]);
     const row = page.getByTestId(`chat-${friend.chatId}`);
     const { x = 0, y = 0 } = (await row.boundingBox()) ?? {};
-    await page.keyboard.press("Escape");
-    await gone(shown);
+    await page.keyboard.press("ArrowRight");
+    await shown.getByText("two").waitFor();
     // Whoever taps on doesn't know yet that it has closed.
-    await page.mouse.click(x + 9, y + 9);
+    await page.mouse.move(x + 0.6 * width, y + 9);
+    await page.mouse.down();
+    await page.mouse.up();
+    // Two clicks that follow each other sooner count as one anyhow.
+    await page.waitForTimeout(510);
+    await page.mouse.down();
+    await page.mouse.up();
     expect(await inWindow(page, ({ home }) => home.pane)).toBeUndefined();
 
-    await row.click();
+    // Whoever closes it by a key means what they click then.
+    await bubble.click();
+    await shown.waitFor();
+    await page.keyboard.press("Escape");
+    await gone(shown);
+    // By force, since it would else wait until the row takes the click.
+    await row.click({ force: true });
     const quote = page.getByText("Vazad · one").last();
     await quote.click();
     await shown.getByText("one").waitFor();

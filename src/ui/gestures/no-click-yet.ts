@@ -1,19 +1,15 @@
-import { isOwnMove } from "../over/popups/last-press.tsx";
-
 /** How long it takes to see that something else lies below the pointer now. */
 const seenAfter = 500;
 
 /** On a screen that can be touched, the answer to a call may lie where the keys of an on-screen keyboard were. That gives way first. */
 const seenBehindKeyboardAfter = 1200;
 
+/** How long after a click somebody who isn't sure of it may press again. */
+const repeatedWithin = 900;
+
 /** For the `ref` of what comes unasked: it takes no click at first. The click was meant for what lay there before. */
 export function noClickYet(element: Element | null): void {
   takeNoClickFor(element, seenAfter);
-}
-
-/** The same for rows that have just moved. Whoever has moved them, by a search or by sending, may click there at once, and write on. */
-export function noClickOnMoved(rows: Element): void {
-  if (!isOwnMove()) noClickYet(rows);
 }
 
 /** The same for the answers to a call, which may come while somebody is typing on the screen, and for what then takes their place. */
@@ -22,6 +18,12 @@ export function noAnswerYet(answers: Element | null): void {
   takeNoClickFor(answers, canBeTouched ? seenBehindKeyboardAfter : seenAfter);
 }
 
-function takeNoClickFor(element: Element | null, duration: number): void {
-  element?.animate({ pointerEvents: ["none", "none"] }, duration);
+/** For what comes into the place of a button that was clicked and goes with that: a further click is still meant for the button. */
+export function noRepeatedClick(element: Element | null): void {
+  takeNoClickFor(element, repeatedWithin);
+}
+
+/** The element, and whatever is in it, takes no click for so many milliseconds, or until the animation that this gives is cancelled. */
+export function takeNoClickFor(element: Element | null, duration: number): Animation | undefined {
+  return element?.animate({ pointerEvents: ["none", "none"] }, duration);
 }

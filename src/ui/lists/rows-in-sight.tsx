@@ -1,5 +1,4 @@
 import { type CSSProperties, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { noClickOnMoved } from "../gestures/no-click-yet.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import { RowScope, useHeldRow } from "./held-row.tsx";
 import styles from "./lists.module.css";
@@ -47,18 +46,6 @@ export function RowsInSight<Item>({
   useLayoutEffect(() => {
     if (!usualHeight) setUsualHeight(list.current?.querySelector("li")?.offsetHeight ?? 0);
   });
-  const before = useRef(items);
-  useLayoutEffect(() => {
-    const were = before.current;
-    before.current = items;
-    // What is read there stays in its place.
-    if (steady || were === items) return;
-    for (const row of list.current?.querySelectorAll<HTMLElement>(":scope > li") ?? []) {
-      const place = Number(row.dataset.index);
-      const was = were[place];
-      if (was !== undefined && keyOf(was) !== keyOf(items[place] as Item)) noClickOnMoved(row);
-    }
-  }, [items, keyOf, steady]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each request, wherever the item moves later
   useEffect(() => {
     const index = scrollTo ? items.indexOf(scrollTo.item) : -1;

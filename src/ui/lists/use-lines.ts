@@ -6,7 +6,6 @@ import {
   useVirtualizer,
 } from "@tanstack/react-virtual";
 import { type RefObject, useCallback, useLayoutEffect, useState } from "react";
-import { noClickOnMoved } from "../gestures/no-click-yet.ts";
 
 interface Lines {
   count: number;
@@ -69,12 +68,6 @@ export function useLines(
   };
 }
 
-/** How far down an element lies, as if nothing around it were scrolled or on its way. */
-function placeOf(element: HTMLElement): number {
-  const around = element.offsetParent;
-  return element.offsetTop + (around instanceof HTMLElement ? placeOf(around) : 0);
-}
-
 function scrollerOf(list: HTMLElement | null): Element | null {
   return list?.closest("[data-scrolls]") ?? null;
 }
@@ -86,13 +79,8 @@ function useRoomAbove(list: RefObject<HTMLElement | null>): number {
     const lines = list.current;
     const scroller = scrollerOf(list.current);
     if (!lines || !scroller) return;
-    let place: number | undefined;
     const look = () => {
       if (scroller.clientHeight === 0) return;
-      // A card that has come above the list, or the bar of a call, has pushed other rows below the pointer.
-      const before = place;
-      place = placeOf(lines);
-      if (before !== undefined && before !== place) noClickOnMoved(lines);
       const distance = lines.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
       setAbove(Math.round(distance + scroller.scrollTop));
     };

@@ -23,6 +23,7 @@ export function LockedRingCard() {
   return (
     <section
       ref={noAnswerYet}
+      data-unasked
       className={styles.card}
       aria-label={lang.tx("Velmura call")}
       data-testid="locked-ring-card"

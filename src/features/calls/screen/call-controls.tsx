@@ -60,7 +60,7 @@ function Answers() {
   }));
   const accept = () => calls.answering.acceptIncomingCall();
   return (
-    <div ref={answersRef} className={styles.answers}>
+    <div ref={answersRef} data-unasked className={styles.answers}>
       <CallControlButton
         big
         icon="callEnd"

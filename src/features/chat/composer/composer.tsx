@@ -1,9 +1,9 @@
-import type { MouseEvent } from "react";
-import { useId } from "react";
+import { type MouseEvent, type RefObject, useId, useRef } from "react";
 import { isFocus, isSaved } from "#records/conversation.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
+import { noRepeatedClick } from "#ui/gestures/no-click-yet.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -49,6 +49,7 @@ export function Composer() {
 function Writing({ suggestionsId }: { suggestionsId: string }) {
   const isNotebook = isFocus(useVisitState().conversation.contact);
   const empty = useVisit(({ draft }) => draft.isEmpty);
+  const recordButton = useRef<HTMLButtonElement>(null);
   return (
     <>
       <div className={styles.row}>
@@ -57,8 +58,8 @@ function Writing({ suggestionsId }: { suggestionsId: string }) {
           {!isNotebook && <BurnClock />}
         </div>
         {/* Both stay: when anything leaves the page, Ctrl+Z stops there, and would leave the first letter. */}
-        <RecordButton hidden={!empty} />
-        <SendButton hidden={empty} />
+        <RecordButton ref={recordButton} hidden={!empty} />
+        <SendButton hidden={empty} onSend={() => noRepeatedClick(recordButton.current)} />
       </div>
       {!isNotebook && <AttachRow />}
     </>
@@ -90,7 +91,7 @@ function BurnClock() {
   );
 }
 
-function SendButton({ hidden }: { hidden: boolean }) {
+function SendButton({ hidden, onSend }: { hidden: boolean; onSend: () => void }) {
   const here = usePlace();
   const visit = useVisitState();
   const { contact } = visit.conversation;
@@ -101,7 +102,10 @@ function SendButton({ hidden }: { hidden: boolean }) {
       label="Send message"
       className={styles.send}
       hidden={hidden}
-      onClick={() => visit.draft.send()}
+      onClick={() => {
+        onSend();
+        return visit.draft.send();
+      }}
       {...later}
     >
       <Icon name="send" size={20} />
@@ -109,10 +113,11 @@ function SendButton({ hidden }: { hidden: boolean }) {
   );
 }
 
-function RecordButton({ hidden }: { hidden: boolean }) {
+function RecordButton({ hidden, ref }: { hidden: boolean; ref: RefObject<HTMLButtonElement | null> }) {
   const { voice } = useVisitState();
   return (
     <TipButton
+      ref={ref}
       label="Record a voice note"
       className={styles.send}
       hidden={hidden}

@@ -1,12 +1,15 @@
 import { type MouseEvent, useEffectEvent, useLayoutEffect, useState } from "react";
 import type { Timer } from "#platform/clock.ts";
 import { useAppState, useSelected } from "#ui/app-scope.tsx";
-import { useLongPress } from "#ui/gestures/long-press.ts";
-import { noClickYet } from "#ui/gestures/no-click-yet.ts";
+import { slop, useLongPress } from "#ui/gestures/long-press.ts";
+import { takeNoClickFor } from "#ui/gestures/no-click-yet.ts";
 import { useInReach } from "#ui/reach.tsx";
 
 /** How long after the finger its click may come. */
 const clickWithin = 100;
+
+/** How long somebody goes on tapping after the last page, until they see that there is no other. */
+const tapsFollowWithin = 1000;
 
 /** Whether the user presses anything, until what comes of it is done. */
 export function usePressed(): boolean {
@@ -71,7 +74,6 @@ export function usePageGestures(turn: (by: 1 | -1) => void, { still = false } = 
 
   useKeys(useInReach(), turn, setHeld);
   const gestures = {
-    ref: pageRef,
     ...press,
     onPointerUp: release(press.onPointerUp),
     onPointerCancel: release(press.onPointerCancel),
@@ -81,10 +83,21 @@ export function usePageGestures(turn: (by: 1 | -1) => void, { still = false } = 
   return { held, gestures };
 }
 
-/** Whoever taps on after the last page means nothing of what lies below, which has only just come back. */
-function pageRef(page: HTMLElement | null): () => void {
-  const layer = page?.closest("[data-layer]") ?? null;
-  return () => noClickYet(layer);
+/** Whoever taps on after the last page means nothing of what lies below, until they lead the pointer there. */
+export function dropFurtherTaps(): void {
+  const rest = takeNoClickFor(document.body, tapsFollowWithin);
+  const over = new AbortController();
+  let x = 0;
+  let y = 0;
+  const lead = ({ movementX, movementY, pointerType }: PointerEvent) => {
+    if (pointerType === "touch") return;
+    x += movementX;
+    y += movementY;
+    if (Math.hypot(x, y) > slop) rest?.cancel();
+  };
+  window.addEventListener("pointermove", lead, { capture: true, signal: over.signal });
+  const end = () => over.abort();
+  rest?.finished.then(end, end);
 }
 
 /** Left and Right turn the page, and Space holds it for as long as it is pressed. */

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useInReach } from "#ui/reach.tsx";
-import { usePressed } from "./page-gestures.tsx";
+import { dropFurtherTaps, usePressed } from "./page-gestures.tsx";
 
 /**
  * Which of an author's Flashes is shown, beginning with `first` or else with the first. It closes after the last, or once none
@@ -27,7 +27,12 @@ export function useTurns<Item extends { readonly id: string }>(
   const index = found < 0 ? Math.min(shown.at, items.length - 1) : found;
   const item = items[index];
 
-  const leave = useEffectEvent(() => close());
+  function end(): void {
+    dropFurtherTaps();
+    close();
+  }
+
+  const leave = useEffectEvent(end);
   // Not from below a question that stands above it.
   const isOver = useInReach() && !item;
   useEffect(() => {
@@ -40,7 +45,7 @@ export function useTurns<Item extends { readonly id: string }>(
   function turn(by: 1 | -1): void {
     const next = items[index + by];
     if (next) setShown({ id: next.id, at: index + by, run: shown.run + 1 });
-    else if (by > 0) close();
+    else if (by > 0) end();
   }
 
   async function whileStanding(work: () => Promise<void>): Promise<void> {

@@ -69,16 +69,16 @@ test("each chat stands in one section, and the main one goes by the last activit
   expect(ids(list.listing.main)).toContain("cy");
 });
 
-test("a message that comes while the pointer is on its way to a chat puts no other one below it", async () => {
+test("nothing that comes or is sent while somebody may aim at a chat puts another one below the pointer", async () => {
   const { app, clock, list, chat, write } = await listed();
   const ann = chat("ann");
   await write(ann, "a");
   await write(chat("bea"), "b");
   const top = () => ids(list.listing.main).split(" ").slice(0, 2).join(" ");
   expect(top()).toBe("bea ann");
-  list.holdRows();
+  list.holdRows(800);
   await clock.skip(700);
-  list.holdRows();
+  list.holdRows(800);
   await write(ann, "just now");
   app.requests.quarantine(chat("stranger").contact.id);
   await clock.skip(700);
@@ -88,10 +88,10 @@ test("a message that comes while the pointer is on its way to a chat puts no oth
 
   // Another view has its rows at once.
   list.choose(unreadOnes);
-  list.holdRows();
+  list.holdRows(800);
   expect(list.listing.main).toHaveLength(1);
   list.choose(allChats);
-  list.holdRows();
+  list.holdRows(800);
   expect(top()).toBe("ann bea");
   // So has whom the user lets in, below the others.
   const before = ids(list.listing.main);
@@ -101,20 +101,12 @@ test("a message that comes while the pointer is on its way to a chat puts no oth
   await clock.skip(800);
   expect(top()).toBe("bea stranger");
 
-  // Whoever sends something by a click and goes on to another chat finds that where it stays.
-  list.holdRows();
+  // Whoever writes to one and is on their way to the next finds that where it was.
+  list.holdRows(800);
   await write(ann, "from me", true);
+  expect(top()).toBe("bea stranger");
+  list.releaseRows();
   expect(top()).toBe("ann bea");
-
-  // What a friend had written before that, without a line, comes later.
-  await clock.skip(800);
-  await write(app.conversations.byId("bea") as Conversation, "just now");
-  expect(top()).toBe("bea ann");
-  list.holdRows();
-  await clock.skip(1);
-  const late = newMessage("late", false, "from ann", clock.now());
-  await app.conversations.add(ann, { ...late, sentAt: 1 });
-  expect(top()).toBe("bea ann");
 });
 
 test("a chat that was written in while the clock was ahead doesn't stay above what comes once it is right", async () => {

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { foundByName } from "#features/people/contacts/found-by-name.ts";
 import type { Timer } from "#platform/clock.ts";
-import { type Conversation, lastArrival } from "#records/conversation.ts";
+import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { ActivityOrder } from "./activity-order.ts";
 import { ContentSearch, stillIn } from "./content-search.ts";
@@ -34,12 +34,6 @@ export interface Listing extends Record<Section, readonly Conversation[]> {
   vacancy: "loading" | "unreadable" | "noMatches" | "noneInView" | "noChats" | undefined;
 }
 
-/** Whoever aims at a row mostly clicks within this time after the pointer has come to rest. */
-const aimLasts = 800;
-
-/** Nobody presses a row longer, or its menu opens. */
-const pressLasts = 2000;
-
 /** Which chats the user sees, and in which section and order. */
 export class ChatList {
   #quick = allChats;
@@ -49,8 +43,8 @@ export class ChatList {
   /** Dropped with each new search or view, whose rows come at once, also while the pointer moves. */
   #listing: Listing | undefined;
   #stale = true;
-  /** Runs while the user aims at a row. */
-  #aim: Timer | undefined;
+  /** Runs while the rows stay where they are. */
+  #hold: Timer | undefined;
 
   constructor(private readonly app: AppState) {
     this.#contents = new ContentSearch(app);
@@ -77,15 +71,19 @@ export class ChatList {
   }
 
   /**
-   * The pointer is led somewhere, maybe to a row, or is pressed there. Until it rests, none moves, and new ones come below: the click would
-   * open a neighbour.
+   * Keeps the rows where they are for so many milliseconds, while the user may aim at one: if another came into its place, the click would
+   * open that. New ones come below.
    */
-  holdRows({ pressed = false } = {}): void {
-    this.#aim?.stop();
-    this.#aim = this.app.clock.after(pressed ? pressLasts : aimLasts, () => {
-      this.#aim = undefined;
-      this.app.changed();
-    });
+  holdRows(duration: number): void {
+    this.#hold?.stop();
+    this.#hold = this.app.clock.after(duration, () => this.releaseRows());
+  }
+
+  /** Puts the rows in their order again. */
+  releaseRows(): void {
+    this.#hold?.stop();
+    this.#hold = undefined;
+    this.app.changed();
   }
 
   search(text: string): void {
@@ -142,12 +140,12 @@ export class ChatList {
     const matches = this.#matchesIn(chats, listed);
     const [closest] = this.#named([...main.slice(0, 1), ...archived.slice(0, 1)]);
     // While the chats are still being loaded, there is nothing to aim at.
-    const held = this.#aim && before?.main.length ? before : undefined;
+    const held = this.#hold && before?.main.length ? before : undefined;
     return {
       quick: this.#quick,
       isArchiveFirst: this.#query !== "" && closest === archived[0],
       requests: kept(before?.requests, held ? remaining(held.requests, requests) : requests),
-      main: kept(before?.main, held ? whileHeld(held.main, main) : main),
+      main: kept(before?.main, held ? inOrderOf(held.main, main) : main),
       archived: kept(before?.archived, archived),
       blocked: kept(before?.blocked, blocked),
       matches: kept(before?.matches, matches, isSame),
@@ -218,14 +216,9 @@ function remaining<T>(old: readonly T[], fresh: readonly T[]): readonly T[] {
   return old.filter((one) => still.has(one));
 }
 
-/** The chats in their old order, below the one that the user has just written in: they aim at the others where those will stay. */
-function whileHeld(old: readonly Conversation[], fresh: readonly Conversation[]): readonly Conversation[] {
-  const written = fresh.slice(0, 1).filter((chat) => {
-    // What a friend has sent earlier and comes only now stands above the user's last one.
-    const latest = lastArrival(chat);
-    return chat.messages.some(({ mine, ts }) => mine && ts === latest);
-  });
-  return [...new Set([...written, ...remaining(old, fresh), ...fresh])];
+/** The new list in the order of the old one, with what that lacks below. */
+function inOrderOf<T>(old: readonly T[], fresh: readonly T[]): readonly T[] {
+  return [...new Set([...remaining(old, fresh), ...fresh])];
 }
 
 /** The old list where the new one is like it, so that nothing is drawn again. */

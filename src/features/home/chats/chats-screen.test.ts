@@ -129,7 +129,7 @@ test("a newcomer finds the way to a friend, and keeps their chats in order", {
   await page.getByText("Identity deleted.").waitFor();
 });
 
-test("a chat that has just taken another one's place takes no click that was meant for that, and comes up also while a hand trembles", {
+test("no chat moves below a pointer that may aim at one, and a hand that trembles elsewhere keeps none away", {
   timeout: 120_000,
 }, async () => {
   const home = await atHome({ width: 1366, height: 768 });
@@ -140,30 +140,14 @@ test("a chat that has just taken another one's place takes no click that was mea
   const first = page.getByRole("list", { name: "All :Handles" }).locator('[aria-posinset="1"]');
   await first.getByText(":Bea").waitFor();
   const { x = 0, y = 0 } = (await first.boundingBox()) ?? {};
-  const takesStrayClick = page.evaluate(
-    ([x = 0, y = 0]) =>
-      new Promise((tell) => {
-        const look = new MutationObserver(() => {
-          if (
-            !document.querySelector('[data-section=main] [aria-posinset="1"]')?.textContent?.includes("Ann")
-          )
-            return;
-          look.disconnect();
-          tell(document.elementFromPoint(x, y)?.closest("[data-chat]") !== null);
-        });
-        look.observe(document.body, { attributes: true, childList: true, subtree: true });
-      }),
-    [x + 200, y + 20],
-  );
   ann.say("Good morning");
   let side = 0;
   const tremble = async () => {
-    side = 2 - side;
+    side = 6 - side;
     await page.mouse.move(900 + side, 500);
     return first.innerText();
   };
   await expect.poll(tremble, { interval: 100, timeout: 20_000 }).toContain(":Ann");
-  expect(await takesStrayClick).toBe(false);
 
   // Whoever closes its menu opens the chat at once, while that fades.
   await first.click({ button: "right" });
@@ -173,15 +157,15 @@ test("a chat that has just taken another one's place takes no click that was mea
   await first.click({ force: true });
   await page.getByTestId("chat-header-name").getByText(":Ann").waitFor();
 
-  // None moves below a press, which trembles too. That may last for 2 s.
-  await holdTimers(page, 2000);
-  await page.mouse.down();
-  await page.mouse.move(x + 205, y + 20);
+  // Below a pointer that rests on the chats, they wait for 5 s, or until something else is pressed.
+  await holdTimers(page, 5000);
+  await page.mouse.move(x + 150, y + 20);
   bea.say("Good morning");
   await page.getByTestId(`chat-${bea.chatId}`).getByText("1 unread").waitFor();
-  await page.waitForTimeout(1000);
+  await page.waitForTimeout(1500);
   expect(await first.innerText()).toContain(":Ann");
-  await page.mouse.up();
+  await page.getByRole("searchbox", { name: "Search anything" }).click();
+  await first.getByText(":Bea").waitFor();
 
   // Whoever searches clicks at once on what comes, and writes on. What was above it makes room.
   const stranger = await somebody(home.relay);

@@ -1,9 +1,18 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { StoryStrip } from "#features/flashes/strip/story-strip.tsx";
 import { EmptyState, LoadingState } from "#features/people/contacts/empty-states.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientFab } from "#ui/elements/buttons/gradient-fab.tsx";
+import { slop } from "#ui/gestures/long-press.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
@@ -19,8 +28,11 @@ import { TopBar } from "./top-bar.tsx";
 
 const FocusListView = lazyView(() => import("#features/reruv/focus-list-view.tsx"), "FocusListView");
 
-/** How many pixels the pointer goes before somebody leads it. In a hand that trembles, it is never quite at rest. */
-const ledBy = 4;
+/** How long somebody may look at a row with the pointer on it, or with the finger above the screen, until they press. */
+const aimLasts = 5000;
+
+/** How long the pointer may rest on its way to a row. */
+const stopLasts = 800;
 
 /** All chats of the account. It fills the box that it is given. */
 export function ChatsScreen() {
@@ -28,25 +40,13 @@ export function ChatsScreen() {
   const list = useMemo(() => new ChatList(here.app), [here.app]);
   useEffect(() => list.follow(), [list]);
   useEffect(() => here.app.presence.polls.followList(), [here.app]);
-  useEffect(() => {
-    const over = new AbortController();
-    let from = { x: 0, y: 0 };
-    const lead = ({ buttons, clientX: x, clientY: y, type }: PointerEvent) => {
-      if (type === "pointermove" && Math.hypot(x - from.x, y - from.y) < ledBy) return;
-      from = { x, y };
-      list.holdRows({ pressed: buttons > 0 });
-    };
-    // Anywhere in the window: most clicks on a chat come from the one that is open.
-    for (const type of ["pointermove", "pointerdown", "pointerup"] as const)
-      window.addEventListener(type, lead, { capture: true, signal: over.signal });
-    return () => over.abort();
-  }, [list]);
   const { quick, anyUnread } = useApp(() => ({
     quick: list.listing.quick,
     anyUnread: list.listing.anyUnread,
   }));
   const [query, setQuery] = useState("");
   const scroller = useRef<HTMLDivElement>(null);
+  useStillRows(list, scroller);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another list is read from its top
   useLayoutEffect(() => {
@@ -111,6 +111,34 @@ export function ChatsScreen() {
       </div>
     </main>
   );
+}
+
+/** Keeps the chats where they are while somebody may aim at one. */
+function useStillRows(list: ChatList, scroller: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const isOnList = ({ target }: Event) => scroller.current?.contains(target as Node) === true;
+    let from = { x: 0, y: 0 };
+    const lead = (event: PointerEvent | WheelEvent) => {
+      const { clientX: x, clientY: y, type } = event;
+      // A hand that trembles doesn't lead it.
+      if (type === "pointermove" && Math.hypot(x - from.x, y - from.y) <= slop) return;
+      from = { x, y };
+      list.holdRows(isOnList(event) ? aimLasts : stopLasts);
+    };
+    const press = (event: PointerEvent) => {
+      if (isOnList(event)) list.holdRows(aimLasts);
+      else list.releaseRows();
+    };
+    const over = new AbortController();
+    const options = { capture: true, passive: true, signal: over.signal };
+    // Anywhere in the window: most clicks on a chat come from the one that is open.
+    window.addEventListener("pointermove", lead, options);
+    window.addEventListener("wheel", lead, options);
+    window.addEventListener("pointerdown", press, options);
+    // Nobody sees where a finger goes next, and one that has scrolled tells of its end only here.
+    window.addEventListener("touchend", () => list.holdRows(aimLasts), options);
+    return () => over.abort();
+  }, [list, scroller]);
 }
 
 function Sections({ list, isSearch }: { list: ChatList; isSearch: boolean }) {

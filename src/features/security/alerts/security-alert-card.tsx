@@ -85,6 +85,7 @@ function Card({ title, line, buttons }: { title: string; line: Words; buttons: A
   return (
     <section
       ref={noClickYet}
+      data-unasked
       className={styles.place}
       aria-labelledby={titleId}
       inert={covered}

@@ -207,10 +207,12 @@ test("time stands while a clip plays above the viewer, and a reply that doesn't 
   expect(posts.of(bea)[0]).toMatchObject({ amp: 1, reverbs: 1 });
   const ring = page.getByTestId(`v4-flash-${bea}`);
   const { x = 0, y = 0 } = (await ring.boundingBox()) ?? {};
+  await page.mouse.move(x + 9, y + 9);
   await page.keyboard.press("ArrowRight");
   await gone(page.getByTestId("v4-flash-viewer"));
   // Whoever taps on doesn't know yet that it has closed.
-  await page.mouse.click(x + 9, y + 9);
+  await page.mouse.down();
+  await page.mouse.up();
   expect(await inWindow(page, ({ pages }) => pages.depth)).toBe(0);
   await ring.getByTestId("v4-flash-ring-seen").waitFor(patient);
 });

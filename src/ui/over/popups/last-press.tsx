@@ -12,14 +12,9 @@ export interface Press extends VirtualElement {
 /** The longest from a click to the question that it asks for. */
 const questionFollowsMs = 1500;
 
-/** The longest until a list shows what the user has searched for, sent or chosen. Its rows are held for longer after a press. */
-const moveFollowsMs = 700;
-
 let last: Press | undefined;
 /** When the user has clicked, until they press a key. */
 let clickedAt: number | undefined;
-/** When the user has last done something, by a key or a click. */
-let actedAt = -Infinity;
 
 /** Whether the pointer that was pressed last is a finger. */
 let isFinger = false;
@@ -32,7 +27,6 @@ export function followPresses(): () => void {
     // Keys and screen readers click as well.
     if (type === "pointerdown" || type === "keydown")
       clickedAt = type === "pointerdown" ? timeStamp : undefined;
-    if (type === "click" || type === "keydown") actedAt = timeStamp;
     if (type === "pointerdown") isFinger = (event as PointerEvent).pointerType === "touch";
     // What is asked for in a menu lies where that one did.
     if (!(target instanceof Element) || target.closest("[data-at-press], [role=menu]")) return;
@@ -64,11 +58,6 @@ export function lastWasFinger(): boolean {
 /** Whether a click asks for what opens now. What opens later comes unasked, maybe just when the user begins to write. */
 export function isAskedByClick(): boolean {
   return clickedAt !== undefined && performance.now() - clickedAt < questionFollowsMs;
-}
-
-/** Whether what moves now does so by what the user has just done, as when they search. */
-export function isOwnMove(): boolean {
-  return performance.now() - actedAt < moveFollowsMs;
 }
 
 /** A menu lies beside its message, which can still be read, and there as near to the pointer as can be. */

@@ -24,6 +24,7 @@ export function RingingGroupCall() {
   return (
     <section
       ref={noAnswerYet}
+      data-unasked
       className={styles.bar}
       role="alert"
       aria-label={lang.tx("Incoming call")}
