@@ -51,7 +51,8 @@ test("another network ends what was connected by an address that is gone, and wh
   own.missForAMoment();
   expect(await toldAfter("127.0.0.1"), "as with Wi-Fi from room to room").toEqual([]);
   expect(await toldAfter("127.0.0.1", "192.0.2.7"), "as with a VPN").toEqual(["another network"]);
-  expect(await toldAfter("::ffff:127.0.0.1"), "the same one in another form").toEqual(["another network"]);
+  expect(await toldAfter("::ffff:127.0.0.1", "192.0.2.7"), "in another form").toEqual(["another network"]);
+  expect(await toldAfter("fe80::1"), "as without Wi-Fi").toEqual(["another network"]);
   expect(await toldAfter("192.0.2.7")).toEqual(["ended", "another network"]);
   await toldAfter("127.0.0.1");
   await open();

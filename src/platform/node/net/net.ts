@@ -250,7 +250,7 @@ export class NodeNet implements Net {
     this.#names.forget();
     // Node.js remembers what it is told, and a connection that is still being made has no address yet.
     const lost = [...this.#open].filter(
-      (raw) => !raw.connecting && raw.localAddress && !this.#addresses.has(raw.localAddress),
+      (raw) => !raw.connecting && raw.localAddress && this.#addresses.hasLost(raw.localAddress),
     );
     const closed = lost.map((raw) => new Promise((resolve) => raw.once("close", resolve)));
     for (const raw of lost) raw.destroy(new PlatformError("reset", "the network has changed"));

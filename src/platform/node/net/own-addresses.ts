@@ -5,6 +5,13 @@ import { orNone } from "#core/or-none.ts";
 /** In milliseconds. A look takes a tenth of one. */
 const lookEvery = 1000;
 
+/** Addresses that a computer gives itself. It has them without a network too. */
+const selfGiven = new BlockList();
+selfGiven.addSubnet("127.0.0.0", 8);
+selfGiven.addSubnet("169.254.0.0", 16);
+selfGiven.addAddress("::1", "ipv6");
+selfGiven.addSubnet("fe80::", 10, "ipv6");
+
 /**
  * The addresses that this computer has itself. They change when it comes into another network, and when a VPN comes up or ends, of which
  * systems have no common way to tell.
@@ -18,11 +25,15 @@ export class OwnAddresses {
     this.#looks = setInterval(() => this.#look(), lookEvery).unref();
   }
 
-  /** Addresses of IPv4 are also found in the form that IPv6 has for them. */
-  has(address: string): boolean {
+  /**
+   * Whether this address is gone, and what is connected by it with it. Without any network it isn't yet: the same one may come back in a moment.
+   * Addresses of IPv4 are also found in the form that IPv6 has for them.
+   */
+  hasLost(address: string): boolean {
+    if (this.#present.every((one) => selfGiven.check(one, kindOf(one)))) return false;
     const present = new BlockList();
     for (const one of this.#present) present.addAddress(one, kindOf(one));
-    return present.check(address, kindOf(address));
+    return !present.check(address, kindOf(address));
   }
 
   stop(): void {
