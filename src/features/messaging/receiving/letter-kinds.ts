@@ -68,14 +68,14 @@ export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void
   if (!letter) return log("msg", "letter_unreadable", { from: shortId(from) });
   const { body } = letter;
   if (from !== relayAccountId) {
-    const isMetAgain = await contacts.recognise(from);
-    // Who somebody is under a new account is only known once something of theirs is open.
-    if (isMetAgain && blocks.isBlocked(from)) return log("trust", "blocked_drop", { from: shortId(from) });
-    await learnFrom(app, letter);
-    // The user may have blocked them by then on another device. A text would go once this one hears of it, but an edit or a missed call
-    // stays.
+    await contacts.recognise(from);
+    // The user may have blocked them by then on another device. A text would go once this one hears of it, but a timer, an edit or a missed
+    // call stays.
     const hasWaited = connection.sharedNow - (letter.relayAt ?? connection.sharedNow) > longestWay;
     if (hasWaited && Object.hasOwn(body, "ctl")) await incoming.afterEarlierOf([relayAccountId], from);
+    // Or they were blocked under another account. Who they are is only known once something of theirs is open.
+    if (blocks.isBlocked(from)) return log("trust", "blocked_drop", { from: shortId(from) });
+    await learnFrom(app, letter);
   }
 
   const kind = letterKinds.find(

@@ -56,6 +56,29 @@ test.each([
   }
 });
 
+test("a computer that was off follows the timers that somebody set before they were blocked, and none since", async () => {
+  const { a, b } = await friends();
+  const desktop = await b.another();
+  const gid = await makeGroup(a, [b]);
+  await a.clock.skip(minutes(1));
+  await desktop.stop();
+  const setTimers = async (lasts: number) => {
+    for (const chat of [groupChat(a, gid), chatOf(a, b)])
+      await a.app.disappearing.setDisappearing(chat, lasts);
+    await a.clock.skip(minutes(1));
+  };
+  await setTimers(600);
+  await b.app.blocks.setBlocked(idOf(a), true);
+  await a.clock.skip(minutes(1));
+  await setTimers(60);
+  await desktop.start();
+  await a.clock.skip(minutes(5));
+  for (const device of [b, desktop]) {
+    const chats = [chatOf(device, a), groupChat(device, gid)];
+    expect(chats.map(({ contact }) => device.app.disappearing.chosenFor(contact.id))).toEqual([600, 600]);
+  }
+});
+
 test("a new computer that gets them before it hears of the block shows them no longer", async () => {
   const { a, b } = await friends();
   await b.app.blocks.setBlocked(idOf(a), true);
