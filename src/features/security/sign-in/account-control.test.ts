@@ -6,7 +6,8 @@ import {
   RelayPinWrong,
 } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
-import { hours, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { friends, say } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
 import { phones } from "#test/phone.ts";
 import { needsPerson } from "../alerts/security-notices.ts";
@@ -119,4 +120,21 @@ test("a device without the words tells by the new PIN whether its 'Not me' has w
   expect(await tryIt()).toContain("could not be reached");
   expect(await tryIt()).toBeUndefined();
   expect([connection.channelJoined, await appLock.verifyAppPin("161803")]).toEqual([true, true]);
+});
+
+test("a laptop on which the PIN was just typed tells the user's new computer that there are chats from before", async () => {
+  const { a: broken, b: friend } = await friends();
+  const laptop = await broken.another();
+  await say(friend, broken, "before");
+  await broken.clock.skip(minutes(1));
+  const words = broken.app.onboarding.recoveryPhrase.join(" ");
+  await broken.app.accountPin.setVelmuraPin("314159");
+  expect(await laptop.app.accountPin.confirmVelmuraPin("314159")).toBeUndefined();
+  await broken.stop();
+  const fresh = await laptop.beside();
+  fresh.app.accountPin.pinAsker = async () => ({ pin: "314159" });
+  expect(await fresh.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await fresh.clock.skip(minutes(1));
+  expect(fresh.app.losses.has("missed_chats")).toBe(true);
 });

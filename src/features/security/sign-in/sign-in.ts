@@ -68,10 +68,12 @@ export async function signInShowing(
   identity: VelmuraIdentity,
   typed: TypedPin,
 ): Promise<void> {
-  const { accountPin, relay, secureStore } = app;
+  const { accountPin, devices, relay, secureStore } = app;
   const { accountId, token } = await loginExisting(app, identity, typed);
   await secureStore.saveAccount(accountId, token);
   app.relayAccountId = accountId;
+  // The next connection would do it too, but the present one may last for days.
+  app.aside("device_record_fail", devices.ensureDeviceRecord());
   if (identity.isHolder) return;
   await refuseOldKeys(app);
   const share = await relay.checkPin(typed.pin);
