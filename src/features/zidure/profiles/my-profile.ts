@@ -1,10 +1,11 @@
-import { day } from "#core/durations.ts";
+import { day, minute } from "#core/durations.ts";
 import { asInteger, asObject } from "#core/json.ts";
 import { sameData } from "#core/same-data.ts";
 import { voiceId } from "#crypto/identity/identity-codes.ts";
 import { b64u, fromBase64 } from "#crypto/primitives/encoding.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import { voiceKeyPair } from "#crypto/zidure/zidure-keys.ts";
+import type { Timer } from "#platform/clock.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Former } from "#records/former-keys.ts";
 import { normalizeHandle } from "#records/group.ts";
@@ -22,6 +23,8 @@ const longestTitle = 48;
 const longestBlurb = 140;
 /** How long a handle may take to arrive under the new words. After that, it counts as lost. */
 const longestMove = 14 * day;
+/** After so long, it is tried again to take back what was said under a deleted name. */
+const retryPause = 5 * minute;
 
 const badHandle = "An @handle is 3–24 lowercase letters, digits or _.";
 const badTitle = "Give your profile a display name.";
@@ -66,6 +69,7 @@ export class MyProfile extends Keeper {
   #echoForms: Readonly<Record<string, unknown>> | undefined;
   #loading: Promise<PublicEcho | undefined> | undefined;
   #deleting: Promise<string | undefined> | undefined;
+  #nextTakingBack: Timer | undefined;
   /** The former signing key from which the handle was sent on its way since the start. */
   #broughtFrom: string | undefined;
   readonly #voice = this.document.keep("voice", optional(voiceOf, PublicEcho.toJson));
@@ -473,18 +477,20 @@ export class MyProfile extends Keeper {
     inbox.profileGone(deleted);
   }
 
-  /**
-   * Takes back what was said under a deleted name. Without a line, or cut off by the lock, it is tried again when the relay lets this
-   * device in.
-   */
+  /** Takes back what was said under a deleted name. What the service refuses or the lock cuts off is tried again. */
   async #takeBack(): Promise<void> {
-    const { ended, storeBoot } = this.app;
+    const { clock, ended, storeBoot } = this.app;
     // Before that, no community is known here.
     await this.app.until(() => storeBoot.storeSettled || ended.aborted);
     const until = this.#unsaid.value;
-    if (until === 0 || (await this.#removeNamed(until)) !== undefined || this.#unsaid.value !== until) return;
-    this.#unsaid.value = 0;
-    this.document.save();
+    if (until === 0) return;
+    if ((await this.#removeNamed(until)) !== undefined) {
+      this.#nextTakingBack?.stop();
+      this.#nextTakingBack = clock.after(retryPause, () => this.#takeBack());
+    } else if (this.#unsaid.value === until) {
+      this.#unsaid.value = 0;
+      this.document.save();
+    }
   }
 
   /** Removes what the user has said under their name, also before their moves to new words. */

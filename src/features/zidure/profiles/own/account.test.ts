@@ -121,10 +121,11 @@ test("where only one device knows of a community, that one takes back what was s
   granted(await tablet.app.zidure.profile.deleteMyEchoesProfile());
   expect(await readingOf(b, id)).toEqual(["Under my name"]);
   await a.clock.jump(hours(1));
+  a.relay.test.answer(`POST /api/echo/${id}/mod`, 503, {}, { times: 1 });
   a.wire.mend();
+  await a.clock.skip(minutes(1));
+  expect(await readingOf(b, id), "the relay was busy").toEqual(["Under my name"]);
   await a.clock.skip(minutes(5));
-  await a.app.zidure.refreshes.refreshHome();
-  await a.clock.settle();
   expect(await readingOf(b, id)).toEqual([]);
 });
 
