@@ -30,7 +30,7 @@ import { Disk } from "#test/disk.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { parseRange } from "./byte-ranges.ts";
 import { Host, type HostOptions } from "./host.ts";
-import { show } from "./window.ts";
+import { OwnWindow, show } from "./window.ts";
 
 const port = await new Promise<number>((resolve) => {
   const server = createServer().listen(0, "localhost", () => {
@@ -128,6 +128,28 @@ test("strangers get the empty page and nothing else", async () => {
   );
   const enters = () => send("/enter", { body: { ticket }, headers: { origin } });
   expect([(await enters()).status, (await enters()).status]).toEqual([200, 401]);
+});
+
+test("whoever has started it in a terminal reads that its window is open, and what ends it", async () => {
+  const { folder, host, enter, connect } = await start();
+  const browser = join(folder, "browser");
+  await writeFile(browser, "#!/bin/sh\nexec sleep 60\n", { mode: 0o700 });
+  vi.stubEnv("VELMURA_BROWSER", browser);
+  vi.stubEnv("DISPLAY", ":99");
+  const said = vi.spyOn(console, "log").mockReturnValue();
+  const window = new OwnWindow(folder, "now", () => {});
+  onTestFinished(async () => {
+    await window.close();
+    vi.unstubAllEnvs();
+    said.mockRestore();
+  });
+  void window.begin(host);
+  const admission = await enter();
+  expect(said).not.toHaveBeenCalled();
+  await connect(admission);
+  await expect
+    .poll(() => said.mock.calls)
+    .toEqual([["Velmura is open. Close its window or press Ctrl+C to end it."]]);
 });
 
 test("a takeover waits for what was begun, and leaves the old page nothing", async () => {

@@ -62,8 +62,7 @@ export interface LeaseOptions {
  * opened ends with it; in between, the host has it for work that falls due.
  */
 export class Lease {
-  /** How many pages have come in so far. */
-  connections = 0;
+  #arrival = Promise.withResolvers<void>();
   readonly openedLinks = new WaitingForWindow<string>();
   readonly handedFiles = new HandedFiles();
   #holder: Holder | undefined;
@@ -83,6 +82,11 @@ export class Lease {
   /** Something would be lost with that page. */
   get holdsUnkept(): boolean {
     return this.#holder?.holdsUnkept ?? false;
+  }
+
+  /** Settles once the next page has come in. */
+  get nextArrival(): Promise<void> {
+    return this.#arrival.promise;
   }
 
   /** Whether a window is there. One that rests is there too, and comes back as soon as it is called. */
@@ -150,7 +154,8 @@ export class Lease {
     const bridge = new BridgeEnd((frame) => socket.send(pack(frame)), failed);
     holder.socket = socket;
     holder.bridge = bridge;
-    this.connections++;
+    this.#arrival.resolve();
+    this.#arrival = Promise.withResolvers();
     for (const kind of [
       "files",
       "exports",

@@ -57,14 +57,18 @@ export class OwnWindow {
     const before = this.#open;
     const isRunning = before?.browser.exitCode === null && !before.browser.signalCode;
     if (before && isRunning && Date.now() - before.since < longestOpening) return;
-    const { connections } = lease;
+    let hasOpened = false;
+    const arrival = lease.nextArrival;
     const browser = show((how) => door.newAddress(how), this.folder);
     const shown = browser && { browser, since: Date.now() };
     this.#open = shown;
     if (!shown) return;
+    void arrival.then(() => {
+      hasOpened = true;
+      console.log(mayKeepRunning(this.folder) ? isOpen : endsWithWindow);
+    });
     await closed(shown.browser, lease);
     if (this.#open !== shown) return;
-    const hasOpened = lease.connections !== connections;
     // On a Mac it goes on without a window, and whoever opens their own browser then would get this one.
     if (hasOpened && process.platform === "darwin" && !hasOtherPages(join(this.folder, "window"))) {
       await this.close();
@@ -95,6 +99,8 @@ export class OwnWindow {
   }
 }
 
+const isOpen = "Velmura is open. Ctrl+C ends it.";
+const endsWithWindow = "Velmura is open. Close its window or press Ctrl+C to end it.";
 const keepsRunning = "Velmura keeps running without its window. Ctrl+C ends it.";
 
 /** Shows Velmura to the user. Gives the process of its own window, where there is one. */
