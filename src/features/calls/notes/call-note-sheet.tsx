@@ -1,6 +1,8 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { type CallNote, untitledNote } from "#records/calls/call-note.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons/buttons.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import { Place } from "#ui/over/place.ts";
@@ -37,14 +39,28 @@ function CallNoteEditor({ close, note }: { note: EditedNote } & PageProps) {
   const here = usePlace();
   const { notes } = here.app.calls;
   const { call, id, rec } = note;
-  const [title, setTitle] = useState(note.title);
-  const [body, setBody] = useState(note.body ?? "");
+  const [kept, setKept] = useState({ title: note.title, body: note.body ?? "" });
+  const [title, setTitle] = useState(kept.title);
+  const [body, setBody] = useState(kept.body);
+  const isChanged = title !== kept.title || body !== kept.body;
+  const keep = async () => {
+    // A new one may have been kept before, at the end of its call.
+    const known = id ?? (call && notes.noteForCall(call));
+    if (known === undefined) await notes.addCallNote({ title, body, call, rec });
+    else await notes.updateCallNote(known, { title, body });
+  };
   const save = useAction(async () => {
-    if (id === undefined) await notes.addCallNote({ title, body, call, rec });
-    else await notes.updateCallNote(id, { title, body });
+    await keep();
     close();
   });
-  useChangedForm(!save.busy && (title !== note.title || body !== (note.body ?? "")));
+  const keepWritten = useEffectEvent(async () => {
+    if (isChanged && (await attempt(here, keep))) setKept({ title, body });
+  });
+  const isDuringCall = useApp(({ calls }) => call !== undefined && calls.live?.recordsKey === call);
+  useEffect(() => {
+    if (!isDuringCall) void keepWritten();
+  }, [isDuringCall]);
+  useChangedForm(!save.busy && isChanged);
   const remove = useAction(async () => {
     if (id === undefined || !(await confirmDelete(here))) return;
     await notes.deleteCallNote(id);

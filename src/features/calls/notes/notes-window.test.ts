@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
 import { reaches, twoWindows } from "#test/calls/call-windows.ts";
+import { gone } from "#test/window.ts";
 
 test("a note and a file of a call are found in its records, also when it ends while the note is being written", {
   timeout: 180_000,
@@ -30,12 +31,13 @@ test("a note and a file of a call are found in its records, also when it ends wh
   await page.getByTestId("call-note-body").fill("She brings two cakes");
   await bea.page.getByTestId("call-end").click();
   await reaches(page, "idle");
-  await page.keyboard.type(" and wine");
-  await page.getByTestId("call-note-save").click();
+  // What was written by then is kept, so nothing is asked.
+  await page.keyboard.press("Escape");
+  await gone(page.getByTestId("call-note-body"));
 
   await page.getByTestId("home-tab-1").click();
   await page.getByTestId("calls-view-records").click();
-  await page.getByText("She brings two cakes and wine").waitFor();
+  await page.getByText("She brings two cakes").waitFor();
   expect(await accessibilityFaults(page, "main")).toEqual([]);
   await page.getByText("1 attachment shared during the call").click();
   await page.getByRole("dialog").getByText("list.pdf").click();
@@ -66,10 +68,13 @@ test("whoever calls while a note of the last call is still being written can be 
   await page.getByTestId("call-notes").click();
   await page.getByTestId("call-note-body").fill("Two cakes");
   await hangUp();
+  const kept = () => inWindow(page, ({ calls }) => calls.notes.all.map(([, { body }]) => body));
+  await expect.poll(kept).toEqual(["Two cakes"]);
   await answerBea();
   await page.keyboard.type(" and wine");
   expect(await page.getByTestId("call-note-body").inputValue()).toBe("Two cakes and wine");
   await page.getByTestId("call-note-save").click();
+  await expect.poll(kept).toEqual(["Two cakes and wine"]);
   expect(await page.getByTestId("camera-blocked-card").count()).toBe(0);
   await page.getByTestId("call-attach").click();
   await page.getByTestId("pick-from-device").waitFor();
