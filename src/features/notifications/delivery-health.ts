@@ -6,6 +6,8 @@ import { atRisk, type DeliverySnapshot, mayRun, toLog, wakeSummary } from "./del
 /** Knows whether notices can reach the user, and asks for what they need. */
 export class DeliveryHealth extends Family {
   snapshot: DeliverySnapshot = {};
+  /** The browser asks the user whether it may show notices. */
+  isAsking = false;
   #asked = false;
   #logged = "";
 
@@ -58,7 +60,12 @@ export class DeliveryHealth extends Family {
   }
 
   async requestPermission(): Promise<void> {
-    await this.app.program.platform.notices.ask();
+    this.isAsking = true;
+    try {
+      await this.app.program.platform.notices.ask();
+    } finally {
+      this.isAsking = false;
+    }
     // Whoever asked needn't wait for the desktop, which may take its time.
     this.app.aside("delivery_health", this.refreshDeliveryHealth());
   }

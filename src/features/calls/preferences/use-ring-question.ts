@@ -6,6 +6,7 @@ import { attempt } from "#ui/attempt.ts";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { isWriting } from "#ui/over/popups/last-press.tsx";
 
 const afterOpening = 6000;
 const afterReturning = 2000;
@@ -39,11 +40,14 @@ export function useRingQuestion(): void {
 }
 
 async function ask(here: Place): Promise<void> {
-  const { ringQuestion } = here.app.calls;
+  const { calls, connection, discovery, notices, pages } = here.app;
+  const { ringQuestion } = calls;
   const gate = ringQuestion.quietForPrompt && (await ringQuestion.ringBlockerToAsk());
-  // One question at a time: it comes again when the user next returns to the window.
-  const isAsking = here.app.discovery.findable.discoveryDue || here.app.pages.stack.at(-1)?.over;
-  if (!gate || here.gone || isAsking || !ringQuestion.quietForPrompt) return;
+  // One question at a time, and none while the user writes: it comes again when they next return to the window. The browser asks about
+  // notices as soon as the relay has let this device in.
+  const isAsking = !connection.channelJoined || notices.health.isAsking || discovery.findable.discoveryDue;
+  const isBusy = isAsking || pages.stack.at(-1)?.over || isWriting();
+  if (!gate || here.gone || isBusy || !ringQuestion.quietForPrompt) return;
   await ringQuestion.markRingBlockerAsked(gate);
   if (here.gone) return;
   const { title, body, button: confirmLabel } = ringAsk[gate];

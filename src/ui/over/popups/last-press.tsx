@@ -12,9 +12,14 @@ export interface Press extends VirtualElement {
 /** The longest from a click to the question that it asks for. */
 const questionFollowsMs = 1500;
 
+/** The longest pause between two texts of somebody who goes on writing. */
+const nextTextFollowsMs = 1500;
+
 let last: Press | undefined;
 /** When the user has clicked, until they press a key. */
 let clickedAt: number | undefined;
+/** When the user has last pressed a key. */
+let typedAt = -Infinity;
 
 /** Whether the pointer that was pressed last is a finger. */
 let isFinger = false;
@@ -27,6 +32,7 @@ export function followPresses(): () => void {
     // Keys and screen readers click as well.
     if (type === "pointerdown" || type === "keydown")
       clickedAt = type === "pointerdown" ? timeStamp : undefined;
+    if (type === "keydown") typedAt = timeStamp;
     if (type === "pointerdown") isFinger = (event as PointerEvent).pointerType === "touch";
     // What is asked for in a menu lies where that one did.
     if (!(target instanceof Element) || target.closest("[data-at-press], [role=menu]")) return;
@@ -58,6 +64,12 @@ export function lastWasFinger(): boolean {
 /** Whether a click asks for what opens now. What opens later comes unasked, maybe just when the user begins to write. */
 export function isAskedByClick(): boolean {
   return clickedAt !== undefined && performance.now() - clickedAt < questionFollowsMs;
+}
+
+/** Whether the user is in the middle of a text, or may just be about to begin the next one. */
+export function isWriting(): boolean {
+  const hasWords = document.activeElement?.matches(":read-write:not(:placeholder-shown)");
+  return hasWords || performance.now() - typedAt < nextTextFollowsMs;
 }
 
 /** A menu lies beside its message, which can still be read, and there as near to the pointer as can be. */
