@@ -120,6 +120,8 @@ test("switches and choices change their own setting, and outlive a restart", { t
     .poll(() => inWindow(page, ({ secureStore }) => secureStore.doubleTapAction.read()))
     .toBe("copy");
 
+  // The browser calls off a reload that begins while it goes back from the menu's entry. Nobody else is that quick.
+  await page.waitForFunction(() => history.state?.depth === window.velmura?.app.pages.depth);
   await page.reload();
   await page.waitForFunction(() => window.velmura?.app.start.bootstrapped);
   const kept = await inWindow(page, ({ cardPrefs, settings }) => [
