@@ -124,6 +124,8 @@ export class TestClock extends Clock {
 /** The time of a machine whose wall clock is ahead, with timers that don't fire once the machine is dead. */
 export class OwnClock extends Clock {
   protected override readonly longestSleep = Number.POSITIVE_INFINITY;
+  /** While the machine sleeps, what has fallen due. */
+  #due: Set<() => unknown> | undefined;
 
   constructor(
     private readonly shared: Clock,
@@ -142,7 +144,24 @@ export class OwnClock extends Clock {
   }
 
   after(ms: number, run: () => unknown): Timer {
-    return this.shared.after(ms, () => this.ended() || run());
+    const fire = () => this.ended() || run();
+    const timer = this.shared.after(ms, () => (this.#due ? this.#due.add(fire) : fire()));
+    return {
+      stop: () => {
+        timer.stop();
+        this.#due?.delete(fire);
+      },
+    };
+  }
+
+  /** No timer fires until the function that this gives is called. */
+  freeze(): () => void {
+    const due = new Set<() => unknown>();
+    this.#due = due;
+    return () => {
+      for (const fire of due) fire();
+      this.#due = undefined;
+    };
   }
 
   override breathe(): Promise<void> {

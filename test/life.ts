@@ -1,4 +1,3 @@
-import type { Clock } from "#platform/clock.ts";
 import type { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Platform } from "#platform/platform.ts";
 import { OwnClock, type TestClock } from "./clock.ts";
@@ -8,7 +7,7 @@ import { OwnClock, type TestClock } from "./clock.ts";
  * its timers never fire, and no call to the machine ever answers.
  */
 export class Life {
-  readonly clock: Clock;
+  readonly clock: OwnClock;
   #ended = false;
 
   constructor(

@@ -107,6 +107,13 @@ export class Phone {
     await this.clock.settle();
   }
 
+  /** As a closed laptop: nothing runs, and what was connected dies unseen. The function that this gives wakes it up. */
+  sleep(): () => void {
+    if (!this.#life) throw new Error("this phone is off");
+    this.wire.forget();
+    return this.#life.clock.freeze();
+  }
+
   async stop(): Promise<void> {
     this.#hostAlone.abort();
     await this.#stopProgram();
