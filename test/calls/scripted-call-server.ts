@@ -117,6 +117,19 @@ export class ScriptedLink implements ServerLink {
     this.events.onLost("scripted");
   }
 
+  /** Its computer sleeps, and the others hear that it has gone. The function that this gives brings it back under its old name. */
+  sleep(): () => void {
+    const published = [...this.published];
+    void this.close();
+    return () => {
+      this.events.onCut(true);
+      this.server.links.add(this);
+      this.#tell((events) => events.onPeerIn(this.identity));
+      for (const [kind, track] of published) this.#publish(kind, track);
+      this.events.onCut(false);
+    };
+  }
+
   #publish(kind: ServerTrackKind, track: RtcTrack): void {
     this.published.set(kind, track);
     this.#tell((events) => events.onTrack(this.identity, kind, track));

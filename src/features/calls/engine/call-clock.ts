@@ -32,20 +32,23 @@ export class CallClock {
     this.#seenAt = now;
   }
 
-  /** Ticks for as long as the call's own time runs. `slept` is called after each sleep of the computer. */
-  follow(callTime: Clock, slept: () => void): void {
-    callTime.every(tickMs, () => this.tick(callTime.now()) && slept());
+  /** Ticks for as long as the call's own time runs. `slept` is called after each sleep of the computer, with its length. */
+  follow(callTime: Clock, slept: (ms: number) => void): void {
+    callTime.every(tickMs, () => {
+      const ms = this.tick(callTime.now());
+      if (ms !== 0) slept(ms);
+    });
   }
 
-  /** For every few seconds. Gives whether the computer has slept since the last one. */
-  tick(now: number): boolean {
-    const hasSlept = this.#runningSince !== undefined && this.#until(now) !== now;
-    if (hasSlept) {
+  /** For every few seconds. Gives how long the computer has slept since the last one, which is below 0 if its clock was set back. */
+  tick(now: number): number {
+    const ms = this.#runningSince === undefined ? 0 : now - this.#until(now);
+    if (ms !== 0) {
       this.pause(now);
       this.resume(now);
     }
     this.#seenAt = now;
-    return hasSlept;
+    return ms;
   }
 
   elapsedMs(now: number): number {

@@ -53,15 +53,15 @@ test("the clock goes on when that of the computer is set back", () => {
   const clock = new CallClock();
   clock.start(50_000);
   clock.tick(60_000);
-  expect([clock.tick(1000), clock.elapsedSeconds(6000)]).toEqual([true, 15]);
+  expect([clock.tick(1000), clock.elapsedSeconds(6000)]).toEqual([-59_000, 15]);
 });
 
 test("the clock stands still while the computer sleeps, whether it ticks again or the call ends first", () => {
   const clock = new CallClock();
   clock.start(0);
-  expect(clock.tick(9000)).toBe(false);
+  expect(clock.tick(9000)).toBe(0);
   expect(clock.elapsedSeconds(1_809_000)).toBe(9);
-  expect(clock.tick(1_809_000)).toBe(true);
+  expect(clock.tick(1_809_000)).toBe(1_800_000);
   expect([clock.elapsedSeconds(1_810_000), clock.displayStart(1_810_000)]).toEqual([10, 1_800_000]);
 });
 

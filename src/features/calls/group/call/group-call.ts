@@ -36,6 +36,8 @@ const addressed: ReadonlySet<GroupCallKind> = new Set([
   "grec_no",
 ]);
 
+/** After a longer sleep of the computer, in milliseconds, the others may have taken this device for gone. */
+const longestSleep = 30_000;
 /** For so long after it has rung, a call waits for somebody to join. */
 const noAnswerSeconds = 60;
 
@@ -82,7 +84,10 @@ export class GroupCall implements LiveCall {
       changed: () => scope.app.changed(),
     });
     this.recording = new GroupRecording(scope);
-    this.server = new CallServerPath(scope, this.legs, this.liveness, () => this.net.judge());
+    this.server = new CallServerPath(scope, this.legs, this.liveness, {
+      wayChanged: () => this.net.judge(),
+      returned: () => this.#tellAgain(),
+    });
     this.#sampling = new MeshSampling(scope, this.legs);
     this.#noAnswer = scope.newAlarm();
     const parts = [this.legs, this.lane, screenLane, this.recording, this.server];
@@ -113,7 +118,10 @@ export class GroupCall implements LiveCall {
     this.scope.isEntering = false;
     for (const member of this.scope.blocked) this.scope.parted.add(member);
     this.state.clock.start(this.scope.clock.now());
-    this.state.clock.follow(this.scope.clock, () => this.scope.app.changed());
+    this.state.clock.follow(this.scope.clock, (ms) => {
+      if (ms > longestSleep) this.server.awoke();
+      this.scope.app.changed();
+    });
     this.net.start();
     this.#sampling.start();
     // Also for who joins: the user's other device may have called the group, and nobody has answered yet.
@@ -184,6 +192,13 @@ export class GroupCall implements LiveCall {
       this.left(member);
     }
     this.server.blocksChanged();
+  }
+
+  /** Whoever took this device for gone has forgotten what it shows and records. */
+  #tellAgain(): void {
+    this.lane.tell("camera");
+    this.lane.tell("mute");
+    this.recording.tellAgain();
   }
 
   #awaitAnswer(): void {

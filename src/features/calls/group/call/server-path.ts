@@ -8,6 +8,8 @@ export interface ServerPath {
   readonly isOpen: boolean;
   /** The call has begun here or has grown, or the relay is back. */
   consider(why: "start" | "join" | "reconnect"): void;
+  /** The computer has slept for so long that the others may have taken this device for gone. */
+  awoke(): void;
   /** Somebody has joined while the server is open: they are pointed there, and reached directly if they don't come. */
   invite(member: string): void;
   /** The member is moving between the two ways, so their direct connection isn't repaired. */

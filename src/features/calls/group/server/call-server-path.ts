@@ -1,3 +1,4 @@
+import { minute } from "#core/durations.ts";
 import { Serial } from "#core/serial.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
@@ -25,6 +26,10 @@ const holdMs = 30_000;
 /** For so long a newcomer may take to come to the server. */
 const arrival = 8;
 const retryAfter = 2;
+/** For so many milliseconds, whoever comes back to the server waits for the relay first. */
+const relayMayTake = minute;
+/** More than the others make while somebody is away. */
+const keysMissed = 1000;
 const keyLength = 32;
 /** So many members are asked who is in the call. */
 const mostAsked = 3;
@@ -58,8 +63,12 @@ export class CallServerPath implements ServerPath {
     private readonly call: GroupScope,
     private readonly legs: Legs,
     private readonly liveness: Liveness,
-    /** The way to everybody there has broken, or is back. */
-    private readonly wayChanged: () => void,
+    private readonly parts: {
+      /** The way to everybody there has broken, or is back. */
+      wayChanged(): void;
+      /** This device comes back after a while without the server. */
+      returned(): void;
+    },
   ) {
     this.#retry = call.newAlarm();
     call.onEnd(() => this.#close());
@@ -82,6 +91,10 @@ export class CallServerPath implements ServerPath {
     if (offered === undefined) return;
     const threshold = video ? Math.min(offered, latestForVideo) : offered;
     if ((this.call.info?.participants.size ?? 0) >= threshold) this.#tryServer(why);
+  }
+
+  awoke(): void {
+    this.#lost("slept");
   }
 
   invite(member: string): void {
@@ -177,8 +190,8 @@ export class CallServerPath implements ServerPath {
 
   #tryServer(why: Why): void {
     // The call server goes and comes with the relay. One that was lost just now is tried again anyway.
-    const isHeld =
-      why === "reconnect" ? this.#retry.isSet : this.call.clock.steady() - this.#triedAt < holdMs;
+    const hasJustFailed = this.call.clock.steady() - this.#triedAt < holdMs;
+    const isHeld = this.#retry.isSet || (hasJustFailed && why !== "reconnect");
     if (this.#threshold !== undefined && !this.#isAbandoned && !isHeld) void this.#connect(why);
   }
 
@@ -186,9 +199,27 @@ export class CallServerPath implements ServerPath {
     const { call } = this;
     if (this.#link || this.#isConnecting || call.isOver) return;
     this.#isConnecting = true;
-    await call.attempt("gcall_server_fail", () => this.#enter(why), { why });
+    const enter = () => (why === "reconnect" ? this.#return() : this.#enter(why));
+    await call.attempt("gcall_server_fail", enter, { why });
     this.#isConnecting = false;
     if (!this.#link) this.#triedAt = call.clock.steady();
+  }
+
+  /** The call may go on at the user's other device by now, which would lose its place to this one. So what was missed comes first. */
+  async #return(): Promise<void> {
+    const { call, parts } = this;
+    await call.step(call.clock.within(relayMayTake, () => this.#catchUp()));
+    await this.#enter("reconnect");
+    parts.returned();
+  }
+
+  /** Done once the relay answers, and what it had for this device is read. */
+  async #catchUp(): Promise<void> {
+    const { app } = this.call;
+    // A line that has died during a sleep still looks as if it stood.
+    app.relayChannel?.probe();
+    while (!(await app.relayChannel?.answers())) await app.until(() => app.connection.channelJoined);
+    await app.incoming.idle();
   }
 
   async #enter(why: Why): Promise<void> {
@@ -429,7 +460,7 @@ export class CallServerPath implements ServerPath {
     for (const member of this.#seats.members)
       if (!isCut) this.#cross(member);
       else if (this.call.state.legs.get(member)?.onServer) this.legs.setUp(member, false);
-    this.wayChanged();
+    this.parts.wayChanged();
   }
 
   /** Tries once more, and then goes on without it. */
@@ -438,6 +469,7 @@ export class CallServerPath implements ServerPath {
     if (!this.#link) return;
     call.log("server_lost", { why });
     this.#leaveRoom();
+    this.#highest += keysMissed;
     const members = this.#seats.members;
     for (const member of members) {
       const state = call.state.legs.get(member);

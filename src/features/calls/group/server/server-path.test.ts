@@ -18,7 +18,7 @@ async function members(count: number) {
   first.relay.test.answer("/api/call/server", 200, { url: "wss://calls.velmura.invalid", token: "t" });
   const server = new ScriptedCallServer();
   const links = new Map<Phone, ScriptedLink>();
-  for (const phone of all) {
+  const connect = (phone: Phone) => {
     phone.rtc.callServer = {
       enter(events) {
         const link = server.enter(events);
@@ -26,7 +26,8 @@ async function members(count: number) {
         return link;
       },
     };
-  }
+  };
+  for (const phone of all) connect(phone);
   const gid = await makeGroup(first, all.slice(1));
   const join = async (phone: Phone) => {
     expect(await groupEngineOf(phone).join(gid)).toBe(true);
@@ -44,7 +45,14 @@ async function members(count: number) {
         })
         .join(""),
     );
-  return { all, gid, heardThere, join, links, server };
+  /** The phone's computer sleeps. The function that this gives wakes it up. */
+  const sleep = (phone: Phone) => {
+    const wakings = [links.get(phone)?.sleep(), phone.sleep()];
+    return () => {
+      for (const wake of wakings) wake?.();
+    };
+  };
+  return { all, connect, gid, heardThere, join, links, server, sleep };
 }
 
 async function threeInCall() {
@@ -216,6 +224,57 @@ test("a bad and a dead line to the server are told of, and everybody is heard ag
   await a.clock.skip(seconds(6));
   expect(told()).toEqual(["good", undefined]);
   expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
+test.each(["makes the keys", "has them from another"])(
+  "whoever %s and sleeps until the others take them for gone hears everybody again, and is heard and shown as before",
+  async (who) => {
+    const { a, b, c, heardThere, sleep } = await threeInCall();
+    const sleeper = who === "makes the keys" ? a : c;
+    await groupEngineOf(sleeper).setCamera(true);
+    groupEngineOf(sleeper).live?.devices.toggleMute();
+    const recording = groupEngineOf(sleeper).live?.recording;
+    recording?.requestGroupRecording({ start: () => recording.setGroupRecording(true), stop() {} });
+    await a.clock.settle();
+    for (const phone of [a, b, c]) groupEngineOf(phone).live?.recording.respondGroupRecording(true);
+    await a.clock.settle();
+    const shown = () => {
+      const { mutedPeers, recorder } = groupEngineOf(b).current ?? {};
+      const id = idOf(sleeper);
+      return [groupEngineOf(b).peerVideoOn(id), mutedPeers?.has(id), recorder === id];
+    };
+    expect(shown()).toEqual([true, true, true]);
+    const wake = sleep(sleeper);
+    await a.clock.skip(seconds(45));
+    expect(shown()).toEqual([false, false, false]);
+    wake();
+    await a.clock.skip(seconds(30));
+    expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+    expect(shown()).toEqual([true, true, true]);
+    // Earlier versions take a key only if its number is higher than that of the last one.
+    const numbers = b.log.flatMap((line) => /call_key.*"gen":(\d+)/.exec(line)?.[1] ?? []).map(Number);
+    expect(numbers).toEqual([...new Set(numbers)].sort((one, other) => one - other));
+  },
+);
+
+test("a call that has gone on at the user's other device stays there when the first one wakes up", async () => {
+  const { all, connect, gid, heardThere, join, sleep } = await members(3);
+  const [a, b, c] = all as [Phone, Phone, Phone];
+  const tablet = await c.another();
+  connect(tablet);
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  const wake = sleep(c);
+  await a.clock.skip(seconds(45));
+  await join(tablet);
+  expect(heardThere(a, b, tablet)).toEqual(["12", "02", "01"]);
+  // The relay has closed the old line meanwhile, so a new one is there at once.
+  c.wire.mend();
+  wake();
+  await a.clock.skip(seconds(30));
+  expect([groupEngineOf(c).phase, heardThere(a, b, tablet)]).toEqual(["idle", ["12", "02", "01"]]);
 });
 
 test("a bad line is told of while the keys of the server are still on their way over it", async () => {
