@@ -44,7 +44,7 @@ export class ClockLead {
     const writtenAt = Date.parse(date);
     if (Number.isNaN(writtenAt)) return;
     const known = this.ms;
-    const least = askedAt - writtenAt - 1000;
+    const least = askedAt - (writtenAt + 999);
     const most = this.clock.now() - writtenAt;
     const lead = Math.min(most, Math.max(least, known));
     if (Math.abs(lead - known) >= precision) this.#change(lead);

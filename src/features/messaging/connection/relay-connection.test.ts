@@ -69,6 +69,8 @@ test("a relay whose certificate isn't trusted is told from one that is off", asy
 test("the relay's time is known from its answers, however slow they are", async () => {
   const [{ app, clock }] = await phones(1);
   const { connection } = app;
+  // An answer names only the second in which it was written. This one has just begun.
+  await clock.skip(seconds(1) - (clock.now() % seconds(1)));
   // Seconds that the answer took, by which the computer's clock is ahead when it is read, and what is made of it.
   for (const [took, ahead, lead] of [
     [0, -120, -120],
