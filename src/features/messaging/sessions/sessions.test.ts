@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
 import { seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { chatOf, friends } from "#test/friends.ts";
 import { idOf, read, write } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { LangPack } from "#ui/language/lang-pack.ts";
@@ -85,13 +85,17 @@ test("an envelope with fields that can't be read fails like any other that doesn
 });
 
 test("two who write first at the same moment read each other, and go on in one session", async () => {
-  const { a, b, atA, atB } = await friends();
+  const [a, b] = await phones(2, { registered: true });
+  // Whoever adds somebody tells them at once what this device can do.
+  const release = [a, b].map((phone) => a.relay.test.hold(idOf(phone)));
+  await a.app.contacts.addContact("", "", idOf(b));
+  await b.app.contacts.addContact("", "", idOf(a));
+  const [atA, atB] = [chatOf(a, b), chatOf(b, a)];
   const texts = Array.from({ length: 11 }, (_, index) => String(index));
   const sendBoth = (text: string) => {
     a.app.outgoing.sendMessage(atA, text);
     b.app.outgoing.sendMessage(atB, text);
   };
-  const release = [a, b].map((phone) => a.relay.test.hold(idOf(phone)));
   sendBoth("0");
   // On a busy machine, one of them may still be at it.
   await expect
