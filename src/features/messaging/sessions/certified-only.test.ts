@@ -80,6 +80,22 @@ test("devices that fall asleep right after they have joined lose nothing that th
   }
 });
 
+test("what a new device does while another one is off arrives there", async () => {
+  const { a, b } = await friends();
+  const tablet = await a.another();
+  a.wire.cut();
+  await tablet.app.contacts.addContact("", "", idOf(b));
+  await say(tablet, b, "one");
+  // In between, the tablet begins a certified session, in which it goes on only once it has an answer.
+  await a.clock.skip(seconds(3));
+  await say(tablet, b, "two");
+  await a.clock.jump(hours(1));
+  a.wire.mend();
+  // Only later would it be asked to write anew.
+  await a.clock.skip(seconds(15));
+  expect((await storedAt(a, b)).map(({ text }) => text)).toEqual(["one", "two"]);
+});
+
 test("all that a device writes before the relay knows of it reaches the user's others", async () => {
   const { a, b } = await friends();
   await a.clock.skip(minutes(2));

@@ -71,6 +71,11 @@ export class CertifiedOnly {
     return "later";
   }
 
+  /** Whether something in a session has waited here until it was known what its device is. The relay may have yet to bring that again. */
+  hasWaited({ originEk }: Pick<RatchetSession, "originEk">): boolean {
+    return originEk !== undefined && this.#waiting.has(originEk);
+  }
+
   /** Whether it is a session that a device had used before it said so. Those still count. */
   isOlder(peer: string, device: string | undefined, originEk: string | undefined): boolean {
     const older = this.app.rows.certifiedDevices.get(peer)?.get(device ?? "");
@@ -90,7 +95,7 @@ export class CertifiedOnly {
     first: Uint8Array,
   ): boolean {
     if (live.x3dhVersion === 1)
-      return this.#waiting.has(originEk ?? "") && live.originEk === undefined && !live.unanswered;
+      return this.hasWaited({ originEk }) && live.originEk === undefined && !live.unanswered;
     const isOwn = peer === this.app.relayAccountId;
     const isLate = isOwn && x3dhVersion === 1 && !sessionCrossing.rekeyOf(first);
     return isLate || this.isOlder(peer, device, originEk);

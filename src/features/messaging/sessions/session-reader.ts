@@ -88,21 +88,23 @@ export class SessionReader {
 
   async read(arrival: EnvelopeToOpen): Promise<Opened> {
     const { peer, device, address, envelope } = arrival;
+    const { certified } = this.app.sessions;
     const from = { from: shortId(peer) };
     const live = await this.kept.session(address);
-    const verdict = live && this.app.sessions.certified.judge(peer, device, live);
+    const verdict = live && certified.judge(peer, device, live);
     if (verdict === "later") return { why: verdict };
     const keepInUse = (live: RatchetSession, body: Uint8Array): Opened | Promise<Opened> => {
       if (verdict === "no") return { why: "uncertified" };
-      // Both sides use this session by now, unless the one before it is a better one of which they may not know yet.
+      // Both sides use this session by now, unless the one before it is a better one of which they may not know yet, or
+      // something has waited in there and may still come.
       const before = this.kept.previous.get(address);
       const isOffer = before?.unanswered && before.x3dhVersion > live.x3dhVersion;
       const trial = this.kept.trials.get(address);
       const isTrialOver = trial && (live.x3dhVersion === 2 || !trial.unanswered);
       return this.#keepOpened(arrival, body, live, {
         live,
-        ...(before && !isOffer && { previous: null }),
-        ...(isTrialOver && { trial: null }),
+        ...(before && !isOffer && !certified.hasWaited(before) && { previous: null }),
+        ...(isTrialOver && !certified.hasWaited(trial) && { trial: null }),
       });
     };
     const body = orNone(() => live?.decrypt(envelope));
@@ -113,10 +115,14 @@ export class SessionReader {
       if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "no_session" });
       return { why: "no_session" };
     }
+    // A session opens nothing twice, so what may have to wait stays sealed.
+    const isInDoubt = (session?: RatchetSession) =>
+      session !== undefined && certified.judge(peer, device, session) === "later";
+    if (isInDoubt(previous) || isInDoubt(trial)) return { why: "later" };
     const isFirstAnswer = previous?.unanswered;
     const late = previous && orNone(() => previous.decrypt(envelope));
     if (late) {
-      if (this.app.sessions.certified.judge(peer, device, previous) !== "yes") return { why: "uncertified" };
+      if (certified.judge(peer, device, previous) !== "yes") return { why: "uncertified" };
       this.app.log("crypto", "prev_session_opened", from);
       // The other side has the session after all that had given way here, and may have dropped the older one, but never for one of an older kind.
       const ahead = previous.x3dhVersion - (live?.x3dhVersion ?? 0);
@@ -127,7 +133,7 @@ export class SessionReader {
     const isAnswer = trial?.unanswered;
     const beside = trial && orNone(() => trial.decrypt(envelope));
     if (beside) {
-      if (this.app.sessions.certified.judge(peer, device, trial) !== "yes") return { why: "uncertified" };
+      if (certified.judge(peer, device, trial) !== "yes") return { why: "uncertified" };
       const isBetter = trial.x3dhVersion > (live?.x3dhVersion ?? 0);
       const change = isAnswer && isBetter ? await this.#inFront(address, trial) : { trial };
       return this.#keepOpened(arrival, beside, trial, change);
