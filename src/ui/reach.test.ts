@@ -152,6 +152,18 @@ test("a page that is covered keeps its place before a screen reader, with nothin
   const home = `document.querySelector("[data-testid=home-screen]")`;
   expect(await hears(`${home}.querySelector("h1")`)).toBe(false);
   expect(await hears(`${home}.closest("[data-reach]")`)).toBe(true);
+
+  // Whatever stays there without its surroundings comes back without them, and a reader that goes on from it gets nowhere.
+  const browser = await page.context().newCDPSession(page);
+  const { nodes } = await browser.send("Accessibility.getFullAXTree");
+  const kept = nodes.filter(({ ignoredReasons }) =>
+    ignoredReasons?.some(({ name }) => name === "inertElement"),
+  );
+  const tags = kept.map(async ({ backendDOMNodeId }) => {
+    const { node } = await browser.send("DOM.describeNode", { backendNodeId: backendDOMNodeId ?? 0 });
+    return node.nodeName;
+  });
+  expect(await Promise.all(tags)).not.toContain("BUTTON");
 });
 
 test("a screen reader that looks for its place around the closed chats doesn't find the PIN of the lock there", async () => {

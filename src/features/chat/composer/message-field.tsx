@@ -76,7 +76,8 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   }
 
   return (
-    <div className={styles.field} data-text={text}>
+    <div className={styles.field}>
+      <span className={styles.copy}>{`${text}\u200b`}</span>
       <textarea
         ref={field}
         rows={1}
