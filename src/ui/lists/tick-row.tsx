@@ -33,13 +33,6 @@ export function TickRow({
 }: TickRowProps) {
   return (
     <label className={styles.row} data-barred={barred}>
-      {leading}
-      <span className={styles.texts}>
-        <Text verbatim maxLines={lines} className={styles.name}>
-          {name}
-        </Text>
-        {note && <Text {...worded(note)} maxLines={1} className={styles.note} />}
-      </span>
       {/* Not `disabled`, or the arrows couldn't pass it. */}
       <input
         type="checkbox"
@@ -49,6 +42,13 @@ export function TickRow({
         data-testid={testId}
         onChange={() => barred || onToggle()}
       />
+      {leading}
+      <span className={styles.texts}>
+        <Text verbatim maxLines={lines} className={styles.name}>
+          {name}
+        </Text>
+        {note && <Text {...worded(note)} maxLines={1} className={styles.note} />}
+      </span>
       <span className={styles.check}>{ticked && <Icon name="check" size={16} />}</span>
     </label>
   );

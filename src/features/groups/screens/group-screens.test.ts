@@ -51,6 +51,9 @@ test.for([360, 1280])("a group is made, run and left in a window of %i", async (
   const create = page.getByRole("button", { name: "Create group" });
   await page.getByRole("textbox", { name: "Group name" }).fill("Velmura fans");
   expect(await create.isDisabled()).toBe(true);
+  // A screen reader's arrows lead to the beginning of each row, and Space ticks only what stands there.
+  const people = page.getByRole("list", { name: "Contacts" });
+  expect(await people.ariaSnapshot()).toMatch(/^- list "Contacts":\s+- listitem:\s+- checkbox/);
   await page.getByRole("checkbox", { name: ":Bea" }).click();
   await page.getByRole("searchbox", { name: "Search :Handles" }).fill(" EM ");
   await page.getByRole("checkbox", { name: ":Cem" }).press("Space");
