@@ -111,8 +111,7 @@ function ViewOnceSwitch({ on, onTap }: { on: boolean; onTap: () => void }) {
   return (
     <TipButton
       label={on ? "View once: on" : "View once"}
-      className={styles.once}
-      data-on={on}
+      className={on ? `${styles.once} ${styles.on}` : styles.once}
       data-testid="caption-view-once"
       onClick={onTap}
     >
