@@ -107,6 +107,8 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
   await soon(() => hears(bea.page, ada.pitch)).toBe(false);
   await ada.page.getByRole("button", { name: "Return" }).click();
   await sees(ada.page, "Mic off");
+  await tap(ada.page, "Mic off");
+  await ada.page.locator("[aria-live=polite]").getByText("Mic", { exact: true }).waitFor();
 
   await tap(ada.page, "End call");
   await Promise.all([ada, bea].map(({ page }) => reaches(page, "idle")));

@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { useRef, useState } from "react";
 import { attempt } from "#ui/attempt.ts";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -29,11 +29,13 @@ export function CallControlButton({
 }: CallControlSpec & { big?: boolean }) {
   const here = usePlace();
   const underWay = useRef<string>(undefined);
+  const [used, setUsed] = useState(false);
 
   /** Does what the button says. Further taps change nothing until it is done, unless it has another label by then, such as for taking it back. */
   async function press(): Promise<void> {
     if (!action || underWay.current === label) return;
     underWay.current = label;
+    setUsed(true);
     await attempt(here, action);
     if (underWay.current === label) underWay.current = undefined;
   }
@@ -53,7 +55,11 @@ export function CallControlButton({
         <Icon name={icon} size={big ? 32 : 24} />
         {tone === "pending" && <ProgressRing size={54} />}
       </span>
-      <Text maxLines={1} className={styles.label}>
+      {/*
+       * Whoever can't see that the microphone is off hears it. Some screen readers also say what is live when it comes, and would read
+       * out all buttons with each call.
+       */}
+      <Text maxLines={1} className={styles.label} aria-live={used ? "polite" : undefined}>
         {label}
       </Text>
     </button>
