@@ -5,7 +5,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { noClickYet } from "#ui/gestures/no-click-yet.ts";
+import { noClickYet } from "#ui/gestures/no-click-yet.tsx";
 import { thinkTwiceMedia } from "#ui/over/dialogs/think-twice.ts";
 import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";

@@ -1,6 +1,6 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
-import { noClickYet } from "#ui/gestures/no-click-yet.ts";
+import { noClickYet } from "#ui/gestures/no-click-yet.tsx";
 import { verbatim } from "#ui/language/lang.ts";
 import { NoticePanel } from "#ui/over/notices/snack-place.tsx";
 import { Text } from "#ui/text/text.tsx";

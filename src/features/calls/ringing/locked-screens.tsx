@@ -3,7 +3,7 @@ import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { VelmuraButton } from "#ui/elements/buttons/buttons.tsx";
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
-import { noAnswerYet } from "#ui/gestures/no-click-yet.ts";
+import { noAnswerYet } from "#ui/gestures/no-click-yet.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";

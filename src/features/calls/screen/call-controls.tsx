@@ -1,5 +1,5 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { noAnswerYet } from "#ui/gestures/no-click-yet.ts";
+import { noAnswerYet } from "#ui/gestures/no-click-yet.tsx";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import type { Place } from "#ui/over/place.ts";
 import { focusGround } from "#ui/reach.tsx";

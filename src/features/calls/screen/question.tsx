@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from "react";
 import { Icon, type IconName } from "#ui/elements/icons/icon.tsx";
-import { noClickYet } from "#ui/gestures/no-click-yet.ts";
+import { noClickYet } from "#ui/gestures/no-click-yet.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./call-parts.module.css";

@@ -3,7 +3,7 @@ import { isFocus, isSaved } from "#records/conversation.ts";
 import { GradientIcon } from "#ui/elements/buttons/gradient.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
-import { noRepeatedClick } from "#ui/gestures/no-click-yet.ts";
+import { noRepeatedClick } from "#ui/gestures/no-click-yet.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/notices/tip-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";

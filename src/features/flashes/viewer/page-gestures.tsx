@@ -2,7 +2,7 @@ import { type MouseEvent, useEffectEvent, useLayoutEffect, useState } from "reac
 import type { Timer } from "#platform/clock.ts";
 import { useAppState, useSelected } from "#ui/app-scope.tsx";
 import { slop, useLongPress } from "#ui/gestures/long-press.ts";
-import { takeNoClickFor } from "#ui/gestures/no-click-yet.ts";
+import { takeNoClickFor } from "#ui/gestures/no-click-yet.tsx";
 import { useInReach } from "#ui/reach.tsx";
 
 /** How long after the finger its click may come. */

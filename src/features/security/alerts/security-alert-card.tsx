@@ -4,7 +4,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
-import { noClickYet } from "#ui/gestures/no-click-yet.ts";
+import { noClickYet } from "#ui/gestures/no-click-yet.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { tellOutcome } from "#ui/over/notices/snacks.ts";
 import { Place } from "#ui/over/place.ts";

@@ -3,7 +3,7 @@ import type { LayerName } from "#core/layer-order.ts";
 import { useApp } from "../../app-scope.tsx";
 import { attempt } from "../../attempt.ts";
 import { Icon, type IconName } from "../../elements/icons/icon.tsx";
-import { noClickYet } from "../../gestures/no-click-yet.ts";
+import { noClickYet } from "../../gestures/no-click-yet.tsx";
 import type { Words } from "../../language/lang.ts";
 import { Text, worded } from "../../text/text.tsx";
 import { surfaceColour } from "../../theme/surface-skin.ts";

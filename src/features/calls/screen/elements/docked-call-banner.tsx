@@ -1,6 +1,6 @@
 import { IconButton } from "#ui/elements/buttons/icon-button.tsx";
 import { Icon } from "#ui/elements/icons/icon.tsx";
-import { noClickYet } from "#ui/gestures/no-click-yet.ts";
+import { noClickYet } from "#ui/gestures/no-click-yet.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
