@@ -52,7 +52,7 @@ test("a missed call's card leads to its row, where the log is filtered, exported
   await page.getByTestId(`chat-${friend.chatId}`).waitFor();
 }, 180_000);
 
-test("after a call, and once another was removed, the next key rings nobody", async () => {
+test("after a call, and once another was removed, the next key rings nobody, nor does a click that another call has overtaken", async () => {
   const home = await inChat({ width: 1280, height: 720 });
   const { page, friend } = home;
   const cy = await friendOf(home, "Cy");
@@ -89,6 +89,23 @@ test("after a call, and once another was removed, the next key rings nobody", as
   }
   const names = await rows.evaluateAll((all) => all.map(({ textContent }) => textContent?.slice(1, 3)));
   expect(names).toEqual(["Cy", "Be", "Cy", "Be"]);
+
+  // One that was missed while the computer slept comes without a ring, and pushes the others down.
+  const takesClick = await inWindow(
+    page,
+    async ({ calls, clock }, peer) => {
+      const all = () => document.querySelectorAll("[data-testid=call-row] button");
+      const { length, 1: aimedAt } = all();
+      const { x = 0, y = 0 } = aimedAt?.getBoundingClientRect() ?? {};
+      const offerTs = clock.now() / 1000;
+      const call = { callId: "late", incoming: true, offerTs, peer, show: true, video: false };
+      calls.log.recordCall(call, "noAnswer", 0);
+      while (all().length === length) await new Promise(requestAnimationFrame);
+      return document.elementFromPoint(x + 20, y + 20)?.closest("button") !== null;
+    },
+    friend.app.relayAccountId ?? "",
+  );
+  expect(takesClick).toBe(false);
 }, 120_000);
 
 test("no key rings again from a chat's header after a call, and a screen reader rings from the list", async () => {

@@ -1,10 +1,11 @@
-import { useMemo, useState } from "react";
+import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { searchable } from "#core/searchable.ts";
 import type { CallLogEntry } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { FilteredList } from "#ui/elements/choosers/filtered-list.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
+import { noClickYet } from "#ui/gestures/no-click-yet.ts";
 import { tr } from "#ui/language/tr.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
@@ -49,6 +50,13 @@ function CallList({ spotlight, isLit, search, onSearch }: CallsViewProps) {
     found.filter((call) => !bucket || bucketOf(call) === bucket);
   const shown = inBucket(filters[filter]?.bucket);
   const keyOf = useEntryKeys();
+  const rows = useRef<HTMLDivElement>(null);
+  const before = useRef(entries);
+  // A call that was missed without a ring moves the others, and a click that is on its way would ring a neighbour.
+  useLayoutEffect(() => {
+    if (before.current !== entries) noClickYet(rows.current);
+    before.current = entries;
+  }, [entries]);
 
   return (
     <FilteredList
@@ -62,11 +70,13 @@ function CallList({ spotlight, isLit, search, onSearch }: CallsViewProps) {
       none={shown.length > 0 ? undefined : search ? "No calls match." : "No calls here yet."}
       note="Call history lives only on this device — encrypted, never synced."
     >
-      <RowsInSight name="Calls" items={shown} keyOf={keyOf} scrollTo={isLit ? spotlight : undefined}>
-        {(entry, tabIndex) => (
-          <CallRow entry={entry} tabIndex={tabIndex} highlighted={isLit && entry === spotlight?.item} />
-        )}
-      </RowsInSight>
+      <div ref={rows}>
+        <RowsInSight name="Calls" items={shown} keyOf={keyOf} scrollTo={isLit ? spotlight : undefined}>
+          {(entry, tabIndex) => (
+            <CallRow entry={entry} tabIndex={tabIndex} highlighted={isLit && entry === spotlight?.item} />
+          )}
+        </RowsInSight>
+      </div>
     </FilteredList>
   );
 }
