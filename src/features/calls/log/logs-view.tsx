@@ -5,7 +5,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { FilteredList } from "#ui/elements/choosers/filtered-list.tsx";
 import type { IconName } from "#ui/elements/icons/icon.tsx";
-import { noClickYet } from "#ui/gestures/no-click-yet.ts";
+import { noClickYet } from "#ui/gestures/no-click-yet.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs/dialogs.tsx";
