@@ -130,26 +130,39 @@ test("strangers get the empty page and nothing else", async () => {
   expect([(await enters()).status, (await enters()).status]).toEqual([200, 401]);
 });
 
-test("whoever has started it in a terminal reads that its window is open, and what ends it", async () => {
-  const { folder, host, enter, connect } = await start();
-  const browser = join(folder, "browser");
-  await writeFile(browser, "#!/bin/sh\nexec sleep 60\n", { mode: 0o700 });
+/** The program is started in a terminal, with a browser that is open for so many seconds. */
+async function startInTerminal(browserLasts: number) {
+  const started = await start();
+  const browser = join(started.folder, "browser");
+  await writeFile(browser, `#!/bin/sh\nexec sleep ${browserLasts}\n`, { mode: 0o700 });
   vi.stubEnv("VELMURA_BROWSER", browser);
   vi.stubEnv("DISPLAY", ":99");
   const said = vi.spyOn(console, "log").mockReturnValue();
-  const window = new OwnWindow(folder, "now", () => {});
+  const window = new OwnWindow(started.folder, "now", () => {});
   onTestFinished(async () => {
     await window.close();
     vi.unstubAllEnvs();
     said.mockRestore();
   });
-  void window.begin(host);
+  return { ...started, said, shown: window.begin(started.host) };
+}
+
+test("whoever has started it in a terminal reads that its window is open, and what ends it", async () => {
+  const { enter, connect, said } = await startInTerminal(60);
   const admission = await enter();
   expect(said).not.toHaveBeenCalled();
   await connect(admission);
   await expect
     .poll(() => said.mock.calls)
     .toEqual([["Velmura is open. Close its window or press Ctrl+C to end it."]]);
+});
+
+test("whoever has to open the address by themselves doesn't read that closing it ends the program", async () => {
+  // One that ends sooner may have given the window to another.
+  const { enter, connect, said, shown } = await startInTerminal(5.1);
+  await shown;
+  await connect(await enter());
+  expect(said.mock.calls).toEqual([[expect.stringContaining("The window didn't open.")]]);
 });
 
 test("a takeover waits for what was begun, and leaves the old page nothing", async () => {

@@ -65,7 +65,8 @@ export class OwnWindow {
     if (!shown) return;
     void arrival.then(() => {
       hasOpened = true;
-      console.log(mayKeepRunning(this.folder) ? isOpen : endsWithWindow);
+      // Whoever has to open the address by themselves comes later, and closing that page ends nothing.
+      if (this.#open === shown) console.log(mayKeepRunning(this.folder) ? isOpen : endsWithWindow);
     });
     await closed(shown.browser, lease);
     if (this.#open !== shown) return;
