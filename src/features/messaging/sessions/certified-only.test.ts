@@ -96,6 +96,26 @@ test("what a new device does while another one is off arrives there", async () =
   expect((await storedAt(a, b)).map(({ text }) => text)).toEqual(["one", "two"]);
 });
 
+test("what a new device said before its user's other one was restarted arrives there", async () => {
+  const [friend, ...both] = await phones(3);
+  for (const { app } of both) await app.devices.ensureDeviceId();
+  const nameOf = ({ app }: Phone) => app.devices.deviceId ?? "";
+  // The one whose id sorts first tries a certified session, and the other answers in that.
+  const [phone, laptop] = both.sort((one, other) => (nameOf(one) < nameOf(other) ? -1 : 1));
+  if (!laptop || !phone) throw new Error("no phones");
+  for (const one of [friend, phone]) await one.register();
+  await phone.app.contacts.addContact("", "", idOf(friend));
+  const words = phone.app.onboarding.recoveryPhrase.join(" ");
+  expect(await laptop.app.recovery.restoreFromPhrase(words)).toBeUndefined();
+  laptop.app.onboarding.completeOnboarding();
+  await phone.clock.settle();
+  await phone.clock.jump(hours(1));
+  await say(laptop, friend, "one");
+  await phone.restart();
+  await phone.clock.skip(minutes(5));
+  expect((await storedAt(phone, friend)).map(({ text }) => text)).toEqual(["one"]);
+});
+
 test("all that a device writes before the relay knows of it reaches the user's others", async () => {
   const { a, b } = await friends();
   await a.clock.skip(minutes(2));

@@ -115,12 +115,12 @@ export class SessionReader {
       if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "no_session" });
       return { why: "no_session" };
     }
-    // A session opens nothing twice, so what may have to wait stays sealed.
-    const isInDoubt = (session?: RatchetSession) =>
-      session !== undefined && certified.judge(peer, device, session) === "later";
-    if (isInDoubt(previous) || isInDoubt(trial)) return { why: "later" };
+    // A session opens nothing twice, so what may have to wait there stays sealed. In the other, the device may say what ends the wait.
+    const inDoubt = [previous, trial].filter((one) => one && certified.judge(peer, device, one) === "later");
+    const openedIn = (session: RatchetSession) =>
+      inDoubt.includes(session) ? undefined : orNone(() => session.decrypt(envelope));
     const isFirstAnswer = previous?.unanswered;
-    const late = previous && orNone(() => previous.decrypt(envelope));
+    const late = previous && openedIn(previous);
     if (late) {
       if (certified.judge(peer, device, previous) !== "yes") return { why: "uncertified" };
       this.app.log("crypto", "prev_session_opened", from);
@@ -131,7 +131,7 @@ export class SessionReader {
       return this.#keepOpened(arrival, late, previous, change);
     }
     const isAnswer = trial?.unanswered;
-    const beside = trial && orNone(() => trial.decrypt(envelope));
+    const beside = trial && openedIn(trial);
     if (beside) {
       if (certified.judge(peer, device, trial) !== "yes") return { why: "uncertified" };
       const isBetter = trial.x3dhVersion > (live?.x3dhVersion ?? 0);
@@ -143,6 +143,7 @@ export class SessionReader {
       const found = orNone(() => live.decrypt(envelope, { leaps: true }));
       if (found) return keepInUse(live, found);
     }
+    if (inDoubt.length > 0) return { why: "later" };
     if (device !== undefined) this.app.log("error", "decrypt_why", { ...from, r: "desync" });
     return { why: "failed" };
   }
