@@ -45,6 +45,8 @@ export class CallServerPath implements ServerPath {
   #isConnecting = false;
   #isAbandoned = false;
   #triedAt = Number.NEGATIVE_INFINITY;
+  /** The computer has slept, or the server couldn't be reached. The call may go on at the user's other device, which would lose its place. */
+  #wasAway = false;
   #publishing: ServerLink | undefined;
   /** My sealed microphone is there. */
   #isPublished = false;
@@ -94,6 +96,7 @@ export class CallServerPath implements ServerPath {
   }
 
   awoke(): void {
+    this.#wasAway = true;
     this.#lost("slept");
   }
 
@@ -202,13 +205,13 @@ export class CallServerPath implements ServerPath {
     const enter = () => (why === "reconnect" ? this.#return() : this.#enter(why));
     await call.attempt("gcall_server_fail", enter, { why });
     this.#isConnecting = false;
+    this.#wasAway = !this.#link;
     if (!this.#link) this.#triedAt = call.clock.steady();
   }
 
-  /** The call may go on at the user's other device by now, which would lose its place to this one. So what was missed comes first. */
   async #return(): Promise<void> {
     const { call, parts } = this;
-    await call.step(call.clock.within(relayMayTake, () => this.#catchUp()));
+    if (this.#wasAway) await call.step(call.clock.within(relayMayTake, () => this.#catchUp()));
     await this.#enter("reconnect");
     parts.returned();
   }

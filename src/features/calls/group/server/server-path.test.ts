@@ -257,6 +257,15 @@ test.each(["makes the keys", "has them from another"])(
   },
 );
 
+test("whoever loses the server is heard there again at once, also while the relay doesn't let them in to read", async () => {
+  const { a, b, c, heardThere, links } = await threeInCall();
+  for (let tries = 0; tries < 3; tries++) a.relay.test.refuseNextJoin("busy");
+  a.relay.test.close(idOf(a));
+  links.get(a)?.lose();
+  await a.clock.skip(seconds(5));
+  expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
 test("a call that has gone on at the user's other device stays there when the first one wakes up", async () => {
   const { all, connect, gid, heardThere, join, sleep } = await members(3);
   const [a, b, c] = all as [Phone, Phone, Phone];
