@@ -242,6 +242,7 @@ test("whoever has renamed their login chooses the folder of their backups again,
   await page.getByText(join(home.home, "ana/Safe")).waitFor();
   await page.getByTestId("place-add").click();
   await expect.poll(() => home.saved()).toEqual([expect.stringMatching(/^ana\/Safe\/velmura-backup/)]);
+  await expect.poll(() => inWindow(page, ({ backups }) => backups.run.backupRunning)).toBe(false);
   await rename(join(home.home, "ana"), join(home.home, "anna"));
   // Nobody may make a folder there.
   await writeFile(join(home.home, "ana"), "");
