@@ -28,22 +28,21 @@ async function picturesMove(page: Page, testId: string): Promise<void> {
   await soon(frames).toBeGreaterThan(before + 1);
 }
 
-/** Whether the button can be clicked in the moment in which it comes. */
-function takesClickAtOnce(page: Page, testId: string): Promise<boolean> {
-  return page.evaluate(
-    (testId) =>
-      new Promise((tell) => {
-        const look = new MutationObserver(() => {
-          const button = document.querySelector(`[data-testid=${testId}]`);
-          if (!button) return;
-          look.disconnect();
-          const { height, width, x, y } = button.getBoundingClientRect();
-          tell(button.contains(document.elementFromPoint(x + width / 2, y + height / 2)));
-        });
-        look.observe(document.body, { childList: true, subtree: true });
-      }),
-    testId,
-  );
+/** Gives what tells whether the button, which has yet to come, can be clicked in the moment in which it does. */
+async function watchFor(page: Page, testId: string): Promise<() => Promise<boolean>> {
+  const watch = await page.evaluateHandle((testId) => {
+    const { promise: takesClick, resolve } = Promise.withResolvers<boolean>();
+    const look = new MutationObserver(() => {
+      const button = document.querySelector(`[data-testid=${testId}]`);
+      if (!button) return;
+      look.disconnect();
+      const { height, width, x, y } = button.getBoundingClientRect();
+      resolve(button.contains(document.elementFromPoint(x + width / 2, y + height / 2)));
+    });
+    look.observe(document.body, { childList: true, subtree: true });
+    return { takesClick };
+  }, testId);
+  return () => watch.evaluate(({ takesClick }) => takesClick);
 }
 
 test("two people talk, turn to video, share a screen and write meanwhile, by clicks and keys", {
@@ -53,9 +52,9 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
   await openChat(ada.page, bea.account);
   await openChat(bea.page, ada.account);
   await bea.page.keyboard.type("See you");
-  const strayClickAnswers = takesClickAtOnce(bea.page, "call-accept-btn");
+  const strayClickAnswers = await watchFor(bea.page, "call-accept-btn");
   await ada.page.getByRole("button", { name: "Voice call" }).click();
-  expect(await strayClickAnswers).toBe(false);
+  expect(await strayClickAnswers()).toBe(false);
   await sees(ada.page, "Ringing");
   await sees(bea.page, "Incoming call");
   await sees(bea.page, ":Ada");
@@ -66,9 +65,9 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
   await bea.page.keyboard.press("Enter");
   await bea.page.keyboard.press("Tab");
   await bea.page.keyboard.press("Tab");
-  const secondTapEnds = takesClickAtOnce(bea.page, "call-end");
+  const secondTapEnds = await watchFor(bea.page, "call-end");
   await bea.page.keyboard.press("Enter");
-  expect(await secondTapEnds).toBe(false);
+  expect(await secondTapEnds()).toBe(false);
   await screen(bea.page).and(bea.page.locator(":focus")).waitFor();
   await soon(() => hears(ada.page, bea.pitch)).toBe(true);
   await soon(() => hears(bea.page, ada.pitch)).toBe(true);
