@@ -26,8 +26,8 @@ export function noRepeatedClick(element: Element | null): void {
 /** The element, and whatever is in it, takes no click for so many milliseconds, or until the animation that this gives is cancelled. */
 export function takeNoClickFor(element: Element | null, duration: number): Animation | undefined {
   const rest = element?.animate({ pointerEvents: ["none", "none"] }, duration);
-  // The time counts from the next frame on: a busy computer shows late what has come.
+  // The time counts from the second frame on. A busy computer shows the first one late, and dates it from before.
   rest?.pause();
-  requestAnimationFrame(() => rest?.playState === "paused" && rest.play());
+  requestAnimationFrame(() => requestAnimationFrame(() => rest?.playState === "paused" && rest.play()));
   return rest;
 }
