@@ -39,7 +39,8 @@ test("what is typed while the microphone is open waits in the field, and Escape 
   await page.waitForTimeout(1000);
   expect(await timer.count()).toBe(0);
 
-  await press(2, 2.1);
+  await record.hover();
+  await press(2.1, 2.2);
   await timer.filter({ hasNotText: "0:00" }).waitFor();
   await keyboard.type("see you there");
   await keyboard.press("Enter");
