@@ -25,6 +25,9 @@ import type { Recent } from "./courses.ts";
 import { type GroupMark, groupMark } from "./group-mark.ts";
 import { type GroupOp, inKeptForm, readState, signedTextOf, writeState } from "./state-form.ts";
 
+/** How soon a member is asked again for whom nothing could be sealed. */
+const askPause = 3000;
+
 /** Tells members how a group stands: after each change by the user, and when one of them turns out to be behind. */
 export class GroupStates extends Family {
   /** What was forwarded or asked for in this run. */
@@ -128,7 +131,7 @@ export class GroupStates extends Family {
    * answers with it.
    */
   async ask(): Promise<void> {
-    const { groups, outgoing, peerDevices, relayAccountId: me, storeBoot } = this.app;
+    const { absence, clock, groups, outgoing, peerDevices, relayAccountId: me, storeBoot } = this.app;
     await storeBoot.whenOpen();
     const asked = groups.all
       .filter((group) => this.#isInUse(group))
@@ -137,7 +140,9 @@ export class GroupStates extends Family {
         const ask = async (member: string) => {
           // The member may have another computer by now.
           await peerDevices.ensurePeerDeviceBundles(member);
-          await outgoing.sendOnce(member, body, { late: noLimit, exception: "member" });
+          const say = () => outgoing.sendOnce(member, body, { late: noLimit, exception: "member" });
+          // Nothing can be sealed for many of them until the relay has this device's new certificate.
+          while (!(await say()) && absence.isAskingGroups) await clock.sleep(askPause);
         };
         await Promise.all(membersExcept(group, me).map(ask));
       });
