@@ -131,7 +131,7 @@ export class GroupStates extends Family {
    * answers with it.
    */
   async ask(): Promise<void> {
-    const { absence, clock, groups, outgoing, peerDevices, relayAccountId: me, storeBoot } = this.app;
+    const { absence, clock, connection, groups, outgoing, peerDevices, storeBoot } = this.app;
     await storeBoot.whenOpen();
     const asked = groups.all
       .filter((group) => this.#isInUse(group))
@@ -140,11 +140,13 @@ export class GroupStates extends Family {
         const ask = async (member: string) => {
           // The member may have another computer by now.
           await peerDevices.ensurePeerDeviceBundles(member);
-          const say = () => outgoing.sendOnce(member, body, { late: noLimit, exception: "member" });
-          // Nothing can be sealed for many of them until the relay has this device's new certificate.
+          const say = async () =>
+            connection.channelJoined &&
+            (await outgoing.sendOnce(member, body, { late: noLimit, exception: "member" }));
+          // Nothing can be sealed for many of them until the account's list of devices names this one's new certificate.
           while (!(await say()) && absence.isAskingGroups) await clock.sleep(askPause);
         };
-        await Promise.all(membersExcept(group, me).map(ask));
+        await Promise.all(membersExcept(group, this.app.relayAccountId).map(ask));
       });
     await Promise.all(asked);
   }

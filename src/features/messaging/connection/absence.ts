@@ -37,6 +37,7 @@ export class Absence extends Family {
   /** What it has begun to ask ends with that. The next connection begins anew. */
   override storeClosed(): void {
     this.wasTooLong = false;
+    this.isAskingGroups = false;
   }
 
   /** The relay has let this device in. */
